@@ -93,8 +93,8 @@ int64_t ToInteger(int64_t value, EType type, bool saturates) {
     return IsSigned(type) ? SignExtend(value, GetSize(type)) : value & range.highest;
 }
 
-// Cuts the fraction off. What does not fit becomes the lowest number: of 32 bits for a signed type,
-// of 64 for an unsigned one, which then keeps its low bits.
+// Cuts the fraction off. A value that does not fit becomes the lowest number: of 32 bits for a
+// signed type, of 64 for an unsigned one, which then keeps its low bits.
 int64_t ToInteger(double value, EType type, bool saturates) {
     const SRange range = GetRange(type);
     if (saturates && !std::isnan(value)) {
@@ -174,7 +174,7 @@ uint32_t CAlu::CompareOn(const SInstruction& in, uint32_t enabled) {
     Load(in, in.sources[1], enabled, b);
     uint32_t holds = 0;
     for (uint32_t lane = 0; lane < in.laneCount; ++lane) {
-        // "cmpn" prefers source 0 to what is no number, so that "sel" can find an extremum with it.
+        // "cmpn" holds wherever source 1 is no number, so that "sel" can find an extremum with it.
         const bool isPreferred = in.opcode->code == EOpcode::Cmpn && b[lane] != b[lane];
         holds |= uint32_t{isPreferred || Holds(in.GetCondition(), a[lane], b[lane])} << lane;
     }
@@ -251,7 +251,7 @@ void CAlu::LoadElements(
                                     : registers_.GetBytes(0);
     for (uint32_t lane = 0; lane < in.laneCount; ++lane) {
         if (from.isIndirect && !(enabled >> lane & 1)) {
-            continue; // its address may be anything
+            continue; // the address of such a lane may be anything
         }
         Element element;
         std::memcpy(&element, bytes + GetAddress(from, lane), sizeof(element));
@@ -359,7 +359,7 @@ void CAlu::ComputeIntegers(const SInstruction& in, const TLanes<int64_t>& a,
         apply([&](uint32_t i) { return int64_t{uint32_t(a[i]) >> (b[i] & 31)}; });
         break;
     case EOpcode::Asr:
-        // Copies the top bit of the source also when its type has no sign.
+        // "asr" copies the top bit of the source even when its type has no sign.
         apply([&](uint32_t i) { return SignExtend(a[i], size) >> (b[i] & 31); });
         break;
     case EOpcode::Add:
@@ -426,7 +426,7 @@ void CAlu::ComputeReals(const SInstruction& in, const TLanes<T>& a, const TLanes
             result[lane] = operation(lane);
         }
     };
-    // Over the first components of each vector of four.
+    // Sums products over the first components of each vector of four.
     const auto dot = [&](uint32_t lane, uint32_t count) {
         const uint32_t first = lane & ~3u;
         T sum = Multiply(a[first], b[first]);
@@ -562,7 +562,7 @@ void CAlu::ComputeMath(const SInstruction& in, const TLanes<T>& a, const TLanes<
         }
     }
     if (function == EMath::SineAndCosine || function == EMath::QuotientAndRemainder) {
-        // The second result goes behind the registers of the first.
+        // The second result goes into the registers behind those of the first.
         SOperand next = in.destination;
         for (uint16_t& offset : next.offset) {
             offset = uint16_t(offset + std::max(in.laneCount / 8, 1u) * kRegisterSize);
@@ -577,7 +577,8 @@ void CAlu::StoreBits(const SOperand& to, uint32_t lane, uint64_t bits) {
     }
 }
 
-// These say more than their destination holds; the accumulator takes the rest.
+// These sums and products have more bits than their destination holds; the accumulator takes the
+// rest.
 uint32_t CAlu::StoreWideResult(
     const SInstruction& in, uint32_t enabled, const TLanes<int64_t>& result) {
     TLanes<int64_t> upper{};

@@ -11,13 +11,13 @@ public:
     CAlu(CRegisterFile& registers, uint32_t generation)
         : registers_(registers), generation_(generation) {}
 
-    // Writes the enabled lanes. "sel" takes source 0 in the selected ones. Answers the lanes in
-    // which the instruction's condition holds.
+    // Computes and writes the enabled lanes. In the selected ones "sel" takes source 0. Answers the
+    // lanes in which the instruction's condition holds.
     uint32_t Execute(const SInstruction& in, uint32_t enabled, uint32_t selected);
-    // The lanes in which the condition holds between sources 0 and 1.
+    // Answers the lanes in which the condition holds between sources 0 and 1.
     uint32_t Compare(const SInstruction& in, uint32_t enabled);
 
-    // Where a lane of an operand lies among the bytes of all registers.
+    // Answers where a lane of an operand lies among the bytes of all registers.
     uint32_t GetAddress(const SOperand& operand, uint32_t lane) const;
 
 private:
@@ -46,7 +46,8 @@ private:
     uint64_t BeginProduct(const SInstruction& in, int64_t a, int64_t b) const;
     uint64_t CompleteProduct(const SInstruction& in, uint32_t lane, int64_t a, int64_t b);
 
-    // Converts to the destination's type; answers where the condition holds.
+    // Converts the lanes to the destination's type and writes them. Answers those in which the
+    // condition holds.
     template <class T>
     uint32_t Store(
         const SInstruction& in, const SOperand& to, uint32_t enabled, const TLanes<T>& lanes);
@@ -58,7 +59,7 @@ private:
 
     CRegisterFile& registers_;
     const uint32_t generation_;
-    bool keepsDenormals_ = false; // of doubles
+    bool keepsDenormals_ = false; // whether doubles keep their denormals
 };
 
 } // namespace eu

@@ -1,6 +1,6 @@
 // Which channels of a thread run, and at which instruction the others wait.
 //
-// The thread has one place where it executes, each channel one of its own. Those that a branch
+// The thread has one place where it executes, each channel one of its own. Channels that a branch
 // sends elsewhere wait there until the thread comes by.
 #pragma once
 
@@ -19,7 +19,7 @@ public:
     uint32_t GetRunning() const { return running_; }
     uint32_t GetWaiting() const { return waiting_; }
 
-    // Wakes those that wait at the instruction which the thread has reached.
+    // Wakes the channels that wait at the instruction which the thread has reached.
     void Arrive(size_t instruction) {
         if (waiting_) {
             const uint32_t woken = GetWaitingAt(instruction);

@@ -9,12 +9,14 @@ namespace {
 using CTable = std::array<uint32_t, 32>;
 
 struct STables {
-    // The first word from the access mode to the execution size, saturation, the flag register.
+    // Control bits: the first word from the access mode to the execution size, saturation, the flag
+    // register.
     CTable control;
-    // Register files and types; stride and address mode of the destination.
+    // Data types: register files and types of all operands; stride and address mode of the
+    // destination.
     CTable dataType;
     CTable subRegister;
-    // Modifiers and region of a source.
+    // Sources: the modifiers and the region of one of them.
     CTable source;
 };
 
@@ -56,7 +58,7 @@ constexpr STables kTables7 = {
         0x00469, 0x0046A, 0x00588},
 };
 
-// The compact instruction itself, as the low two of four words.
+// The fields of the compact instruction itself, as the low two of four words.
 namespace compact {
 constexpr SField kBreakpoint = Bit(0, 7);
 constexpr SField kControl = Bits(0, 8, 12);

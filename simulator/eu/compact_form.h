@@ -5,7 +5,7 @@
 
 namespace eu {
 
-// The native instruction that two compact words stand for.
+// Answers the native instruction that two compact words stand for.
 SWords Expand(uint32_t low, uint32_t high, uint32_t generation);
 
 } // namespace eu

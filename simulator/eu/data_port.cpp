@@ -21,8 +21,8 @@ struct CDataPort::SRequest {
     bool isWrite;
     uint32_t control;
     uint32_t surface;
-    uint32_t firstOffset; // register with the offsets
-    uint32_t firstData;   // and with the data of a write
+    uint32_t firstOffset; // the register with the offsets
+    uint32_t firstData;   // the first register with the data of a write
     // How many channels the message has, and which of them take part.
     uint32_t channelCount;
     uint32_t channels;
@@ -84,7 +84,8 @@ void CDataPort::operator()(const SMessage& message) {
     switch (request.kind) {
     case EKind::Block: {
         const uint64_t first = uint64_t{message.Get<uint32_t>(0, 2)} * kRow;
-        // One row in the lower or the upper half of a register, then two rows and their multiples.
+        // The codes of a block's size: one row in the lower or the upper half of a register, then
+        // two rows and their multiples.
         const uint32_t begin = request.control == 1 ? kRow : 0;
         const uint32_t count = request.control < 2 ? kRow : kRow << (request.control - 1);
         for (uint32_t i = 0; i < count; ++i)

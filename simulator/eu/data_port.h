@@ -23,8 +23,8 @@ public:
 
     explicit CDataPort(uint32_t generation) : generation_(generation) {}
 
-    // Doublewords, by entry of the binding table. What lies beyond the end reads as 0; writing
-    // there is refused.
+    // The doublewords of each surface, by its entry in the binding table. What lies beyond the end
+    // reads as 0; writing there is refused.
     std::map<uint32_t, std::vector<uint32_t>> surfaces;
 
     void operator()(const SMessage& message);

@@ -8,7 +8,7 @@
 namespace eu {
 namespace {
 
-// In elements.
+// Strides and width count elements.
 struct SRegion {
     uint32_t vertical;
     uint32_t width;
@@ -25,9 +25,9 @@ constexpr uint32_t kAddressWords = 8;
 constexpr uint32_t kSplitHalves = 0x80;
 constexpr uint32_t kSplitDistance = 4;
 
-// What a call leaves for its return: where to go on, and which channels called.
+// A call leaves two doublewords for its return: where to go on, and which channels called.
 constexpr uint32_t kReturnLanes = 2;
-// A branch by a register reads its near and its far target.
+// A branch by a register reads two targets, the near and the far one.
 constexpr uint32_t kTargetLanes = 2;
 
 constexpr uint32_t DecodeStride(uint32_t code) {
@@ -74,9 +74,10 @@ private:
     SInstruction& in_;
     const uint32_t generation_;
     bool hasPackedIntegers_ = false;
-    // Whether lane n owns units 2n and 2n + 1 of 32 bits. So generation 7 counts the channels and
-    // regions of an instruction with doubles. On 7.5 a double is one channel and one element, but
-    // swizzles and write masks still have 32-bit components; that is how our kernels use them.
+    // Whether lane n owns units 2n and 2n + 1 of 32 bits. That is how generation 7 counts the
+    // channels and regions of an instruction with doubles. On 7.5 a double is one channel and one
+    // element, but swizzles and write masks still have 32-bit components; that is how our kernels
+    // use them.
     bool isPaired_ = false;
     uint32_t unitsPerLane_ = 1;
 };
@@ -204,8 +205,8 @@ void CDecoder::DecodeFlags() {
         in_.GetCondition() != ECondition::Overflow && in_.GetCondition() != ECondition::Unordered) {
         Refuse("condition ", uint32_t{in_.function});
     }
-    // A sub-register has the bits of sixteen channels; from generation 7 on they are the first
-    // ones.
+    // A flag's sub-register has the bits of sixteen channels; from generation 7 on those are the
+    // first sixteen.
     if (generation_ != kGeneration6 && in_.flagSubRegister &&
         in_.firstChannel + in_.laneCount > 16 && (in_.predicate || hasCondition)) {
         Refuse("f", uint32_t{in_.flagRegister}, ".1 has no bits for channels beyond the 16th");
@@ -221,7 +222,8 @@ void CDecoder::DecodeCompute() {
         SpreadPackedIntegers();
     }
     if (in_.opcode->code == EOpcode::F16To32) {
-        // Whatever its type says, the low 16 bits of each element are the number.
+        // The source is a half-float: whatever its type says, the low 16 bits of each element are
+        // the number.
         in_.sources[0].type = EType::Half;
     }
     if (in_.opcode->code == EOpcode::Line || in_.opcode->code == EOpcode::Plane) {
@@ -233,8 +235,8 @@ void CDecoder::DecodeCompute() {
     }
 }
 
-// They lie side by side like words, and each channel reads where its result goes: of 32 bits every
-// other one, from the first again behind the last.
+// Packed integers lie side by side like words, and each channel reads the one where its result
+// goes: a result of 32 bits takes every other one, and begins again behind the last.
 void CDecoder::SpreadPackedIntegers() {
     const uint32_t size = GetSize(in_.destination.type);
     if (size != sizeof(uint16_t) && size != sizeof(uint32_t)) {
@@ -289,7 +291,8 @@ void CDecoder::CheckMath() const {
     }
 }
 
-// The layout of a linear function: its factors and constant stand in source 0, read by every lane.
+// The operands of a linear function: its factors and constant stand in source 0, read by every
+// lane.
 void CDecoder::DecodePlane() {
     constexpr uint32_t kFactors = 4;
     SOperand& factors = in_.sources[0];
@@ -309,7 +312,7 @@ void CDecoder::DecodePlane() {
     if (!isPlane) {
         return;
     }
-    // Each eight channels have a register with the first variable and one with the second.
+    // For each eight channels there is a register with the first variable and one with the second.
     if (first.file != EFile::General || first.offset[0] % kRegisterSize) {
         Refuse("\"plane\" reads its variables from an unaligned register");
     }
@@ -390,7 +393,8 @@ void CDecoder::DecodeImmediate(SOperand& operand, uint32_t type) {
         operand.type = EType::F;
         period = 4;
         for (uint32_t i = 0; i < period; ++i) {
-            // Sign, three bits of exponent that begin at 2 to the power -3, four of fraction.
+            // A packed float has a sign, three bits of exponent that begin at 2 to the power -3,
+            // and four of fraction.
             const uint32_t packed = value >> 8 * i & 0xFF;
             const uint32_t magnitude = packed & 0x7F;
             constexpr uint32_t kExponentBias = 127 - 3;
@@ -497,7 +501,7 @@ void CDecoder::LayOutComponents(SOperand& operand, uint32_t subRegister, uint32_
     }
 }
 
-// Turns offsets within the operand's registers into offsets among all bytes.
+// Turns offsets within the operand's registers into offsets among the bytes of all registers.
 void CDecoder::Place(SOperand& operand, uint32_t number) {
     if (operand.file == EFile::Architecture) {
         CheckArchitectureRegister(number);
@@ -598,7 +602,7 @@ void CDecoder::PlaceDestination(uint32_t number, uint32_t subRegister, uint32_t 
             CRegisterFile::GetOffset(kAccumulator0) +
             (offset + (isAccumulator ? number % 16 : 0) * kRegisterSize) % (2 * kRegisterSize));
         if (hasOneRegister && offset + size > kRegisterSize) {
-            // Nothing is there to take it.
+            // The register ends before this lane, so nothing takes its result.
             in_.writableLanes &= ~(1u << lane);
             to.offset[lane] = 0;
         }
@@ -622,7 +626,7 @@ void CDecoder::DecodeThreeSources() {
     if (!in_.isAlign16) {
         Refuse("three sources need Align16 mode");
     }
-    // Generation 6 has floats alone.
+    // On generation 6 instructions with three sources compute on floats alone.
     constexpr EType kTypes[] = {EType::F, EType::D, EType::UD, EType::DF};
     const bool isOld = generation_ == kGeneration6;
     const EType type = isOld ? EType::F : kTypes[Get(field::kThreeSourceType)];
@@ -671,7 +675,7 @@ void CDecoder::DecodeBranch() {
         if (hasJumpCount) {
             in_.nearTarget = GetDistance(field::kJumpCount);
             if (in_.GetCondition() != ECondition::None) {
-                // It compares by itself.
+                // A branch with a condition compares its sources by itself.
                 DecodeSource(0);
                 DecodeSource(1);
                 CheckTypes();

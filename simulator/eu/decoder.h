@@ -1,12 +1,12 @@
-// From the words of a native instruction to what the machine runs.
+// Turns the words of a native instruction into what the machine runs.
 #pragma once
 
 #include "simulator/eu/instruction.h"
 
 namespace eu {
 
-// Fills in all that follows from the instruction's words. Refuses what the generation's hardware
-// would not execute.
+// Fills in everything that follows from the instruction's words. Refuses what the generation's
+// hardware would not execute.
 void Decode(SInstruction& in, uint32_t generation);
 
 } // namespace eu

@@ -11,10 +11,11 @@
 
 namespace eu {
 
-// No instruction that computes has more; branches cover up to 32 channels.
+// No instruction that computes has more lanes; branches cover up to 32 channels.
 inline constexpr uint32_t kMaxLanes = 16;
 
-// Numbered as in the instruction; Half stands for the source of "f16to32" and is the machine's own.
+// The types have the instruction's own numbers, except for Half, which stands for the source of
+// "f16to32" and is the machine's own.
 enum class EType : uint8_t { UD, D, UW, W, UB, B, DF, F, Half };
 
 constexpr uint32_t GetSize(EType type) {
@@ -33,9 +34,10 @@ struct SOperand {
     bool isNegated = false;
     bool isAbsolute = false;
     bool isIndirect = false;
-    // Indirect: the word of the address register that each lane adds to its offset.
+    // For indirect operands: the word of the address register that each lane adds to its offset.
     std::array<uint8_t, kMaxLanes> address{};
-    // Among the bytes of all registers; of an immediate, among the instruction's own.
+    // The place of each lane among the bytes of all registers. For an immediate, among the
+    // instruction's own bytes.
     std::array<uint16_t, kMaxLanes> offset{};
 };
 
@@ -47,15 +49,16 @@ enum class ECondition : uint8_t {
     GreaterOrEqual,
     Less,
     LessOrEqual,
-    Overflow = 8, // of integers
+    Overflow = 8, // for integers
     Unordered = 9,
 };
 
 struct SInstruction {
-    SWords words;          // for the listing
+    SWords words;          // kept for the listing
     uint32_t position = 0; // from the kernel's start, in 8-byte units
     const SOpcode* opcode = nullptr;
-    // The field that holds a condition, a mathematical function or where a message goes.
+    // The value of a field with three meanings: a condition, a mathematical function or where a
+    // message goes.
     uint8_t function = 0;
     EComputesOn computesOn = kIntegers;
     bool isAlign16 = false;
@@ -69,16 +72,16 @@ struct SInstruction {
 
     uint32_t laneCount = 0;
     uint32_t firstChannel = 0;  // the channel of the dispatch that is lane 0
-    uint32_t writableLanes = 0; // those that the destination's write mask lets through
+    uint32_t writableLanes = 0; // the lanes that the destination's write mask lets through
 
     SOperand destination{};
     std::array<SOperand, 3> sources{};
-    // Where each lane finds itself in the accumulator when the instruction does not name it.
+    // The place of each lane in the accumulator, for instructions that use it without naming it.
     std::array<uint16_t, kMaxLanes> accumulator{};
     std::array<uint32_t, 8> immediate{};
 
-    // Branches: first as distances from this instruction, in 8-byte units; the kernel turns them
-    // into indices.
+    // The targets of branches. At first they are distances from this instruction, in 8-byte units;
+    // the kernel turns them into indices.
     int32_t nearTarget = 0;
     int32_t farTarget = 0;
 

@@ -48,7 +48,7 @@ inline constexpr SField kQuarter = Bits(0, 12, 13);
 inline constexpr SField kPredicate = Bits(0, 16, 19);
 inline constexpr SField kPredicateInverse = Bit(0, 20);
 inline constexpr SField kExecutionSize = Bits(0, 21, 23);
-// One field, three meanings: a condition, a mathematical function, or where a message goes.
+// This field has three meanings: a condition, a mathematical function, or where a message goes.
 inline constexpr SField kCondition = Bits(0, 24, 27);
 inline constexpr SField kWritesAccumulator = Bit(0, 28);
 inline constexpr SField kIsCompact = Bit(0, 29);
@@ -75,7 +75,7 @@ constexpr SField SourceType(uint32_t source) {
     return Bits(1, 7 + 5 * source, 9 + 5 * source);
 }
 
-// Within the word of source 0 or 1.
+// Answers a field within the word of source 0 or 1.
 constexpr SField Source(uint32_t source, uint32_t first, uint32_t last) {
     return Bits(2 + source, first, last);
 }
@@ -125,7 +125,7 @@ inline constexpr SField kNearTarget = Bits(3, 0, 15);
 inline constexpr SField kFarTarget = Bits(3, 16, 31);
 inline constexpr SField kEndsThread = Bit(3, 31);
 
-// The form with three sources.
+// The fields of the form with three sources.
 inline constexpr SField kThreeToMessage = Bit(1, 0); // generation 6
 inline constexpr SField kThreeFlagSubRegister = Bit(1, 1);
 inline constexpr SField kThreeFlagRegister = Bit(1, 2); // from generation 7

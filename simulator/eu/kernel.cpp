@@ -13,7 +13,7 @@
 namespace eu {
 namespace {
 
-constexpr uint32_t kUnitWords = 2; // a compact instruction
+constexpr uint32_t kUnitWords = 2; // the size of a compact instruction
 constexpr uint32_t kNativeWords = 4;
 
 } // namespace
@@ -51,7 +51,7 @@ void CKernel::DecodeAll(std::span<const uint32_t> words) {
     length_ = uint32_t(at / kUnitWords);
 }
 
-// Answers where the next one begins.
+// Decodes one instruction and answers where the next one begins.
 size_t CKernel::DecodeOne(std::span<const uint32_t> words, size_t at) {
     current_ = instructions_.size();
     SWords native;
@@ -66,7 +66,8 @@ size_t CKernel::DecodeOne(std::span<const uint32_t> words, size_t at) {
     } else {
         std::copy_n(&words[at], kNativeWords, native.word.begin());
     }
-    // It stands here before it is decoded, so that the listing has it when it is refused.
+    // The instruction is listed before it is decoded, so that the listing has it when it is
+    // refused.
     instructions_.push_back({.words = native, .position = uint32_t(at / kUnitWords)});
     Decode(instructions_.back(), generation_);
     return end;

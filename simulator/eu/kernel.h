@@ -11,7 +11,7 @@
 
 namespace eu {
 
-// A kernel binary, from any array of bytes, words or whole instructions.
+// The code of a kernel, from any array of bytes, words or whole instructions.
 struct SCode {
     std::span<const std::byte> bytes;
 
@@ -25,11 +25,11 @@ struct SCode {
 class CKernel {
 public:
     // Decodes the code unless it is what is already there. Refuses an instruction that could not
-    // run and a jump to where none begins. Zeros behind the last instruction are no part of the
-    // kernel.
+    // run, and a jump to a place where no instruction begins. Zeros behind the last instruction are
+    // no part of the kernel.
     void Load(SCode code, uint32_t generation);
 
-    // The kernel with which this memory begins. It ends with the last instruction that can be
+    // Loads the kernel with which this memory begins. It ends with the last instruction that can be
     // reached.
     void LoadFromStartOf(SCode memory, uint32_t generation);
     bool IsAtStartOf(SCode memory) const;
@@ -37,13 +37,13 @@ public:
     size_t GetSize() const { return instructions_.size(); }
     const SInstruction& operator[](size_t index) const { return instructions_[index]; }
 
-    // Positions count 8-byte units, as jumps do. The end has one too.
+    // Positions count 8-byte units, as jumps do. The kernel's end has a position, too.
     uint32_t GetPosition(size_t index) const;
     size_t FindInstruction(int64_t position) const;
 
-    // Where Load was when it refused.
+    // The instruction at which Load was when it refused.
     size_t GetFaultyInstruction() const { return current_; }
-    // A few instructions around one that is marked.
+    // Lists a few instructions around one that is marked.
     std::string List(size_t index, size_t before = 4, size_t after = 2) const;
     std::string ListAll() const { return List(GetSize(), GetSize(), 0); }
 

@@ -14,7 +14,7 @@ constexpr const char* kThreeSourceTypeNames[] = {":f", ":d", ":ud", ":df"};
 constexpr const char* kConditionNames[] = {"", ".z", ".nz", ".g", ".ge", ".l", ".le", ".r", ".o",
     ".u", ".tmp", ".?", ".?", ".?", ".?", ".?"};
 constexpr char kComponentNames[] = "xyzw";
-// By access mode.
+// The names of predicates, by access mode and code.
 constexpr const char* kPredicateNames[2][16] = {
     {"", "", ".anyv", ".allv", ".any2h", ".all2h", ".any4h", ".all4h", ".any8h", ".all8h",
         ".any16h", ".all16h", ".?", ".?", ".?", ".?"},

@@ -1,4 +1,4 @@
-// An instruction as a line of text, to be read beside a failure.
+// Writes an instruction as a line of text, to be read beside a failure.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace eu {
 
-// Lists any words, also those that the machine refuses.
+// Lists any words, even those that the machine refuses.
 std::string ListInstruction(const SWords& words, uint32_t generation);
 
 } // namespace eu

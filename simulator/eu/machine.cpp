@@ -9,14 +9,14 @@
 namespace eu {
 namespace {
 
-// Control register: how floats are rounded.
+// These bits of the control register tell how floats are rounded.
 constexpr uint32_t kRoundingShift = 4;
 constexpr uint32_t kRoundingMask = 3;
 constexpr int kRoundingModes[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
 
 constexpr uint32_t kUnitSize = 8; // bytes
 
-// Puts the caller's rounding mode back.
+// Puts the caller's rounding mode back when a run ends.
 class CRoundingGuard {
 public:
     ~CRoundingGuard() { std::fesetround(mode_); }
@@ -25,7 +25,7 @@ private:
     const int mode_ = std::fegetround();
 };
 
-// Every channel gets what its group of channels agrees on.
+// Gives every channel the flag on which its group agrees: whether any of them is set, or all.
 uint32_t Combine(uint32_t flags, uint32_t groupSize, bool needsAll) {
     uint32_t result = 0;
     const uint32_t group = (1u << groupSize) - 1;
@@ -159,7 +159,7 @@ size_t CMachine::Compute(const SInstruction& in) {
     }
 
     const uint32_t holds = alu_.Execute(in, enabled, predicate);
-    // Integers are never unordered: a kernel that asks for it keeps the flags that it just
+    // Integers are never unordered: a kernel that asks for that keeps the flags that it has just
     // computed.
     const bool isMoot = in.GetCondition() == ECondition::Unordered && in.computesOn == kIntegers;
     if (hasCondition && code != EOpcode::Sel && !isMoot) {
@@ -183,7 +183,7 @@ size_t CMachine::Compute(const SInstruction& in) {
     return current_ + 1;
 }
 
-// What a kernel can read about itself.
+// Writes the registers in which a kernel can read about itself.
 void CMachine::UpdateState() {
     registers_.Write(
         CRegisterFile::GetOffset(kInstructionPointer), kernel_.GetPosition(current_) * kUnitSize);
@@ -195,9 +195,9 @@ void CMachine::ApplyRoundingMode() const {
     std::fesetround(kRoundingModes[control >> kRoundingShift & kRoundingMask]);
 }
 
-// Flags have one bit for each channel of the dispatch. On generation 6 a sub-register is a half
-// that serves any sixteen channels; later the second half of the channels has the second half of
-// the bits.
+// Answers which channels the predicate lets run. Flags have one bit for each channel of the
+// dispatch. On generation 6 a sub-register is a half that serves any sixteen channels; later the
+// second half of the channels has the second half of the bits.
 uint32_t CMachine::GetPredicate(const SInstruction& in) const {
     if (in.predicate == 0) {
         return ~0u;
@@ -241,7 +241,7 @@ void CMachine::SetFlags(const SInstruction& in, uint32_t enabled, uint32_t value
 
 size_t CMachine::Branch(const SInstruction& in) {
     const uint32_t running = channels_.GetRunning();
-    // Those that the instruction covers; the others run on beside it.
+    // Only channels that the instruction covers can branch; the others run on beside it.
     const uint32_t covered = running & in.GetLanes() << in.firstChannel;
     const size_t near = size_t(in.nearTarget);
     uint32_t holds = GetPredicate(in);
@@ -265,7 +265,8 @@ size_t CMachine::Branch(const SInstruction& in) {
     case EOpcode::Endif:
         return Leave(0, near, near);
     case EOpcode::Break: {
-        // From generation 7 on its far target is the loop's end, and it must not loop again there.
+        // From generation 7 on the far target of "break" is the loop's end, and the channel must
+        // not loop again there.
         size_t far = size_t(in.farTarget);
         const bool isAtLoopEnd =
             far < kernel_.GetSize() && kernel_[far].opcode->code == EOpcode::While;
@@ -296,8 +297,8 @@ size_t CMachine::Leave(uint32_t channels, size_t to, size_t near) {
     return channels_.GetRunning() || channels_.GetWaitingAt(next) ? next : near;
 }
 
-// The execution size of these, of calls and of returns counts what they read or write, not the
-// channels: those that run all take part.
+// The execution size of far branches, of calls and of returns counts what they read or write, not
+// the channels: all channels that run take part.
 size_t CMachine::BranchFar(const SInstruction& in, uint32_t channels) {
     if (in.sources[0].file == EFile::Immediate) {
         return Leave(channels, size_t(in.farTarget), size_t(in.nearTarget));
@@ -321,7 +322,7 @@ size_t CMachine::BranchFar(const SInstruction& in, uint32_t channels) {
         kernel_.FindInstruction(int64_t{in.position} + near));
 }
 
-// Leaves two doublewords for the return: where to go on, and who called.
+// Leaves two doublewords for the return: where to go on, and which channels called.
 size_t CMachine::Call(const SInstruction& in, uint32_t channels) {
     if (!channels) {
         return current_ + 1;
@@ -343,12 +344,13 @@ size_t CMachine::Return(const SInstruction& in, uint32_t channels) {
     }
     const size_t to = kernel_.FindInstruction(address / kUnitSize);
     channels_.Park(channels, to);
-    // The thread follows when the last caller has returned.
+    // The thread goes back only when the last caller has returned.
     return callers & ~channels_.GetWaitingAt(to) ? current_ + 1 : to;
 }
 
 // Lets those of sixteen channels run whose bits are set in a mask; the others wait at the target.
-// So a kernel runs its code once for each half of a dispatch that is wider than its instructions.
+// That way a kernel runs its code once for each half of a dispatch that is wider than its
+// instructions.
 size_t CMachine::Fork(const SInstruction& in) {
     if (in.sources[0].isNull) {
         return current_ + 1;
@@ -398,7 +400,7 @@ bool CMachine::Send(const SInstruction& in) {
         Refuse("a message to shared function ", uint32_t{in.function}, " and no send handler");
     }
     if (handler_) {
-        // The response may go to the registers that the message comes from.
+        // The message is copied, because the response may go to the registers that it comes from.
         std::array<uint8_t, 16 * kRegisterSize> payload;
         std::memcpy(payload.data(), registers_.GetBytes(from.offset[0]), length * kRegisterSize);
         handler_({.function = in.function,

@@ -29,15 +29,15 @@ namespace eu {
 
 // What a "send" hands to one of the GPU's shared functions.
 struct SMessage {
-    uint32_t function; // which of them
+    uint32_t function; // which shared function
     uint32_t descriptor;
     bool endsThread;
-    uint32_t channels; // of the dispatch, those that take part
-    uint32_t firstChannel = 0; // the one that is the message's first
+    uint32_t channels;         // channels of the dispatch that take part
+    uint32_t firstChannel = 0; // the channel that is the message's first
     size_t instruction;
     std::span<const uint8_t> payload;
     // The registers that wait for the answer, with what they hold now. A lane that the handler
-    // leaves alone keeps it.
+    // leaves alone keeps its value.
     std::span<uint8_t> response;
 
     template <class T>
@@ -67,22 +67,23 @@ class CMachine {
 public:
     using CSendHandler = std::function<void(const SMessage&)>;
 
-    // Generation codes 8, 9 and 10; as many channels as the kernel's SIMD width.
+    // `generation` is one of the codes 8, 9 and 10. As many channels run as the kernel's SIMD width
+    // says.
     CMachine(uint32_t generation, uint32_t width)
         : generation_(generation), alu_(registers_, generation) {
         SetChannels(uint32_t((uint64_t{1} << width) - 1));
     }
     CMachine(const CMachine&) = delete;
 
-    // The channels that begin to run, one bit for each.
+    // Chooses the channels that begin to run, one bit for each.
     void SetChannels(uint32_t mask) { dispatched_ = mask; }
-    // Called for every message that reaches a shared function. Without it only a message that ends
-    // the thread is accepted.
+    // The handler is called for every message that reaches a shared function. Without one, only a
+    // message that ends the thread is accepted.
     void SetSendHandler(CSendHandler handler) { handler_ = std::move(handler); }
-    // A run that executes more instructions has failed.
+    // A run that executes more instructions than this has failed.
     void SetInstructionLimit(uint64_t limit) { limit_ = limit; }
 
-    // Elements in a row, over as many registers as they fill.
+    // Writes elements in a row, over as many registers as they fill.
     template <class T>
     void Set(SRegister first, std::initializer_list<T> elements) {
         Set(first, std::span(elements.begin(), elements.size()));
@@ -118,7 +119,7 @@ public:
     T GetElement(SRegister first, size_t element) const {
         return registers_.Read<T>(CRegisterFile::GetOffset(first) + uint32_t(element * sizeof(T)));
     }
-    // All general registers, to be filled at random or compared.
+    // Answers all general registers, to be filled at random or compared.
     std::span<uint8_t> GetGeneralRegisters() {
         return {registers_.GetBytes(0), kGeneralCount * kRegisterSize};
     }
@@ -131,7 +132,7 @@ public:
     // Runs code that is part of a kernel: it may also end by running off its last instruction.
     COutcome RunFragment(SCode code) { return Run(code, true); }
 
-    // For a kernel that runs many times, and whose end only its instructions tell.
+    // These two serve a kernel that runs many times, and whose end only its instructions tell.
     COutcome LoadFromStartOf(SCode memory);
     COutcome RunLoaded();
     const CKernel& GetKernel() const { return kernel_; }
@@ -144,7 +145,7 @@ private:
     COutcome Failure(const CRefusal& refusal, size_t instruction) const;
     void Execute(bool isFragment);
 
-    // Each answers the instruction that follows.
+    // These answer the instruction that follows.
     size_t Compute(const SInstruction& in);
     size_t Branch(const SInstruction& in);
     size_t BranchFar(const SInstruction& in, uint32_t channels);
@@ -153,7 +154,7 @@ private:
     size_t Fork(const SInstruction& in);
     size_t Leave(uint32_t channels, size_t to, size_t near);
     void Wait(const SInstruction& in);
-    bool Send(const SInstruction& in); // true at the thread's end
+    bool Send(const SInstruction& in); // answers true at the thread's end
 
     uint32_t GetPredicate(const SInstruction& in) const;
     void SetFlags(const SInstruction& in, uint32_t enabled, uint32_t values);

@@ -77,9 +77,9 @@ enum class EOpcode : uint8_t {
 };
 
 enum class EShape : uint8_t {
-    Compute,      // a destination and up to two sources
-    ThreeSources, // a form of its own
-    Branch,       // its sources, if any, are compared on generation 6 only
+    Compute,      // has a destination and up to two sources
+    ThreeSources, // has a form of its own
+    Branch,       // has sources, if any, that are compared on generation 6 only
     Wait,
     Send,
     Nothing,
@@ -167,7 +167,7 @@ inline constexpr SOpcode kOpcodes[] = {
     {EOpcode::Nop, "nop", EShape::Nothing},
 };
 
-// Null when no instruction has this number.
+// Answers null when no instruction has this number.
 constexpr const SOpcode* FindOpcode(uint32_t number) {
     constexpr auto kByNumber = [] {
         std::array<const SOpcode*, 128> table{};

@@ -21,7 +21,8 @@ uint16_t ToHalf(float value) {
     if (Flush(value) == 0) {
         return uint16_t(sign);
     }
-    // Scaled so that the last bit of the half becomes the unit; nearbyint rounds as the mode says.
+    // The value is scaled so that the last bit of the half becomes the unit; nearbyint rounds as
+    // the mode says.
     const int exponent = std::max(std::ilogb(value), kSmallestHalfExponent);
     const double scaled = std::scalbn(double{value}, kHalfFraction - exponent);
     const uint32_t fraction = uint32_t(std::fabs(std::nearbyint(scaled)));
@@ -31,7 +32,7 @@ uint16_t ToHalf(float value) {
     if (magnitude < kHalfInfinity) {
         return uint16_t(sign | magnitude);
     }
-    // A mode that rounds this value towards zero stops at the largest number.
+    // A rounding mode that cuts this value towards zero stops at the largest number.
     const bool stops = std::fabs(std::nearbyint(std::copysign(0.75, value))) == 0;
     return uint16_t(sign | (kHalfInfinity - stops));
 }

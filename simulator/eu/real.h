@@ -17,7 +17,8 @@ T Flush(T value) {
     return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(T{0}, value) : value;
 }
 
-// As comparisons see it. Of doubles the control register decides, before they are computed on.
+// Answers a value as comparisons see it. The control register decides about denormal doubles,
+// before they are computed on.
 template <class T>
 T Comparable(T value) {
     return std::is_same_v<T, float> ? Flush(value) : value;
@@ -49,7 +50,7 @@ T Multiply(T a, T b) {
     return a * b;
 }
 
-// Doubles are rounded once, which their division relies on.
+// Doubles are rounded once here, which their division relies on.
 template <class T>
 T MultiplyAdd(T a, T b, T addend) {
     if constexpr (std::is_same_v<T, float>) {
@@ -63,8 +64,8 @@ T Divide(T a, T b) {
     return Canonical(Flush(a) / Flush(b));
 }
 
-// Answer one of the two as it is. A number wins over what is none. Of −0 and +0, in this order,
-// generation 6 takes them for equal and later ones do not.
+// Maximum and Minimum answer one of the two values as it is. A number wins over what is none.
+// Generation 6 takes −0 and +0, in this order, for equal; later ones do not.
 template <class T>
 T Maximum(T a, T b, bool ordersZeros) {
     if (std::isnan(a) || std::isnan(b)) {
@@ -82,7 +83,7 @@ T Minimum(T a, T b, bool ordersZeros) {
     return Comparable(a) < Comparable(b) || (areZeros && ordersZeros) ? a : b;
 }
 
-// To the nearest whole number, halves to the even one, whatever the rounding mode.
+// Rounds to the nearest whole number, halves to the even one, whatever the rounding mode.
 inline float RoundToEven(float value) {
     const float below = std::floor(value);
     const float rest = value - below;
@@ -90,7 +91,7 @@ inline float RoundToEven(float value) {
     return std::copysign(isUp ? below + 1 : below, value);
 }
 
-// By the rounding mode in force.
+// Rounds by the mode in force.
 uint16_t ToHalf(float value);
 float FromHalf(uint16_t half);
 

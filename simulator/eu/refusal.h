@@ -1,4 +1,4 @@
-// How a run ends when a kernel asks for something that the hardware would not do.
+// Ends a run when a kernel asks for something that the hardware would not do.
 #pragma once
 
 #include <sstream>

@@ -7,7 +7,7 @@
 
 namespace eu {
 
-// Numbered as in the instruction.
+// The files have the instruction's own numbers.
 enum class EFile : uint8_t { Architecture, General, Message, Immediate };
 
 struct SRegister {
@@ -19,7 +19,7 @@ struct SRegister {
 constexpr SRegister R(uint32_t number) {
     return {EFile::General, uint8_t(number)};
 }
-// Generation 6 alone has message registers.
+// Message registers exist on generation 6 alone.
 constexpr SRegister M(uint32_t number) {
     return {EFile::Message, uint8_t(number)};
 }
@@ -34,8 +34,9 @@ inline constexpr SRegister kChannelEnable = {EFile::Architecture, 0x40};
 inline constexpr SRegister kStackPointer = {EFile::Architecture, 0x60};
 inline constexpr SRegister kState = {EFile::Architecture, 0x70};
 inline constexpr SRegister kControl = {EFile::Architecture, 0x80};
-// In kControl: the rules of the old shader models. The mathematical functions ignore the sign where
-// it would give no number, and answer the greatest float in place of infinity.
+// This bit of kControl switches on the rules of the old shader models. The mathematical functions
+// then ignore the sign where it would give no number, and answer the greatest float in place of
+// infinity.
 inline constexpr uint32_t kLegacyFloats = 1;
 inline constexpr SRegister kNotification = {EFile::Architecture, 0x90};
 inline constexpr SRegister kInstructionPointer = {EFile::Architecture, 0xA0};
@@ -49,8 +50,9 @@ inline constexpr uint32_t kArchitectureCount = 256;
 
 class CRegisterFile {
 public:
-    // Where a register begins among all bytes. An architecture register has 32 bytes here, however
-    // few of them the hardware has; so a write of more lanes than it holds does no harm.
+    // Answers where a register begins among the bytes of all registers. An architecture register
+    // has 32 bytes here, however few of them the hardware has; so a write of more lanes than it
+    // holds does no harm.
     static constexpr uint32_t GetOffset(SRegister at) {
         switch (at.file) {
         case EFile::General:
@@ -76,7 +78,8 @@ public:
     uint8_t* GetBytes(uint32_t offset) { return &bytes_[offset]; }
     const uint8_t* GetBytes(uint32_t offset) const { return &bytes_[offset]; }
 
-    // What an integer product has beyond the 32 bits that a reader of the accumulator sees.
+    // The upper part of an integer product, beyond the 32 bits that a reader of the accumulator
+    // sees.
     uint32_t& GetAccumulatorHigh(uint32_t offset) {
         return accumulatorHigh_[(offset - GetOffset(kAccumulator0)) / sizeof(uint32_t)];
     }

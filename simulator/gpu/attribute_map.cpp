@@ -9,7 +9,7 @@ constexpr uint32_t kMappedAttributes = 16;
 constexpr uint32_t kSpriteMask = 8, kFlatMask = 9, kWrapMasks = 10;
 constexpr Vector4 kConstants[] = {{0, 0, 0, 0}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0, 0, 0, 0}};
 
-// The way round a cylinder that is shorter.
+// Answers the shorter way round a cylinder.
 float Wrapped(float difference) {
     return difference > 0.5f ? difference - 1 : difference < -0.5f ? difference + 1 : difference;
 }

@@ -10,14 +10,14 @@ class CAttributeMap {
 public:
     explicit CAttributeMap(const SDrawContext& context);
 
-    // Of a point, u and v are the coordinates of its sprite.
+    // Sets up the attributes of a primitive. On the sprite of a point, u and v are the coordinates.
     std::vector<SAttribute> SetUp(const SPrimitive& primitive, const Vertex& provoking) const;
 
 private:
     Vector4 Value(uint32_t attribute, const Vertex& vertex) const;
 
     uint32_t control_;
-    const uint32_t* entries_; // and behind them the masks of sprites, flat values and wrapping
+    const uint32_t* entries_; // behind them stand the masks of sprites, flat values and wrapping
 };
 
 } // namespace sim

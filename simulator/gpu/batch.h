@@ -8,7 +8,7 @@
 namespace sim {
 
 struct SListedMemory {
-    uint32_t address = 0; // as the GPU sees it; 0 for an empty entry
+    uint32_t address = 0; // the address that the GPU sees; 0 for an empty entry
     std::span<uint8_t> bytes;
     bool isWritten = false;
 };
@@ -20,7 +20,7 @@ struct SBatch {
 
 inline constexpr uint32_t kBatchHeader = 0x00020AEB;
 
-// Allocations lie from here on; what is below belongs to the kernel-mode driver.
+// Allocations lie from this address on; what is below belongs to the kernel-mode driver.
 inline constexpr uint32_t kFirstAllocationAddress = 0x01000000;
 
 } // namespace sim

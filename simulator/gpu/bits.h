@@ -1,4 +1,4 @@
-// Fields of words, and the values that travel through the pipeline.
+// Reads fields of words, and defines the values that travel through the pipeline.
 #pragma once
 
 #include <array>
@@ -24,12 +24,12 @@ constexpr bool Bit(uint32_t word, uint32_t bit) {
     return word >> bit & 1;
 }
 
-// An address or offset whose low bits mean something else.
+// Answers an address or offset whose low bits mean something else.
 constexpr uint32_t Above(uint32_t word, uint32_t lowestBit) {
     return word >> lowestBit << lowestBit;
 }
 
-// The base of a heap counts only where the word says so.
+// Answers the base of a heap, which counts only where the word says so.
 inline uint32_t HeapBase(uint32_t word) {
     if (!Bit(word, 0))
         Refuse("a heap is read whose base has not been set");
@@ -48,13 +48,13 @@ constexpr uint32_t AsWord(float value) {
     return std::bit_cast<uint32_t>(value);
 }
 
-// What is no number becomes the lower bound.
+// A value that is no number becomes the lower bound.
 template <class T>
 constexpr T Clamp(T value, T least, T greatest) {
     return value > greatest ? greatest : value > least ? value : least;
 }
 
-// The hardware's codes of comparisons.
+// Compares by the hardware's code of the comparison function.
 template <class T>
 constexpr bool Holds(uint32_t function, T a, T b) {
     switch (function) {
@@ -69,7 +69,7 @@ constexpr bool Holds(uint32_t function, T a, T b) {
     }
 }
 
-// What a register or a row holds when nothing was delivered to it: no number.
+// Stands in registers and rows to which nothing was delivered: no number.
 inline constexpr uint32_t kUndefined = 0x7FBADBAD;
 
 } // namespace sim

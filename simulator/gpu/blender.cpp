@@ -87,7 +87,7 @@ Vector4 CBlender::Blend(const Vector4& source, const Vector4& destination) const
     Vector4 result;
     for (uint32_t i = 0; i < 4; ++i) {
         const uint32_t rule = i == 3 && Bit(state_[0], 30) ? state_[0] >> 15 : state_[0];
-        // A factor of 0 takes nothing, not even from what is no number.
+        // A factor of 0 takes nothing, not even from a value that is no number.
         const auto weighed = [&](uint32_t code, float value) {
             const float factor = Factor(code, i, source, destination);
             return factor == 0 ? 0 : factor * value;
@@ -134,8 +134,8 @@ void CBlender::Write(STexel sample, Vector4 colour) const {
     target_.Store(sample, colour, ~blocked);
 }
 
-// A pixel stands for so many bytes of a row. The last ones may lie beyond the surface, for a fast
-// clear has pixels in pairs.
+// In a fast clear or resolve, a pixel stands for `bytesInRow` bytes of a row. The last ones may lie
+// beyond the surface, for a fast clear has pixels in pairs.
 void CBlender::CheckAuxiliary(uint32_t bytesInRow) const {
     if (!target_.HasAuxiliary() || target_.tiling == ETiling::Linear)
         Refuse("a fast clear or resolve of a target without an auxiliary surface");
@@ -143,8 +143,8 @@ void CBlender::CheckAuxiliary(uint32_t bytesInRow) const {
         Refuse("a fast clear or resolve of a target that is ", target_.width, " pixels wide");
 }
 
-// With several samples it draws into the control data themselves, of which a pixel stands for two
-// rows of eight bytes.
+// A fast clear of a target with several samples draws into the control data themselves, of which a
+// pixel stands for two rows of eight bytes.
 void CBlender::FastClear(uint32_t x, uint32_t y) const {
     const SPoint block = target_.ClearBlock();
     const SPoint blocks =

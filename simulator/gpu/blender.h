@@ -1,4 +1,4 @@
-// The way of a colour into one target: alpha test, coverage from alpha, blending and masks.
+// Brings a colour into one target: alpha test, coverage from alpha, blending and masks.
 #pragma once
 
 #include "simulator/gpu/draw_context.h"
@@ -10,7 +10,7 @@ class CBlender {
 public:
     CBlender(const SDrawContext& context, uint32_t number, const SSurface& target);
 
-    // The samples that this alpha lets through.
+    // Answers the samples that this alpha lets through.
     uint32_t CoverageOf(float alpha, uint32_t samples) const;
     void Write(STexel sample, Vector4 colour) const;
 

@@ -14,9 +14,10 @@ enum class ECache : uint8_t { None, Targets, Depth, Textures, Vertices };
 
 class CCaches {
 public:
-    // What one command writes and reads itself meets in any order, and is not looked at.
+    // Begins a new time. Accesses within one command are not checked against each other: they come
+    // in any order.
     void BeginCommand() { ++now_; }
-    // Writes back what was written, and keeps nothing.
+    // Writes back what the cache has taken from writes, and keeps nothing.
     void Empty(ECache cache) { emptied_[Index(cache)] = now_; }
 
     void Read(ECache cache, uint64_t address, uint32_t size) {
@@ -27,12 +28,13 @@ public:
     }
 
 private:
-    using Times = std::array<uint32_t, 5>; // by cache
+    using Times = std::array<uint32_t, 5>; // indexed by cache
     static constexpr uint32_t kPageBytes = 4096;
     static constexpr uint32_t kLineBytes = 64;
     static constexpr uint32_t kUnitBytes = 4;
 
-    // A cache takes whole lines, but writes back only what was written.
+    // A page of memory: who wrote each doubleword last, and when each cache took each line. Caches
+    // take whole lines, but write back only what was written.
     struct SPage {
         struct SUnit {
             uint32_t written = 0;

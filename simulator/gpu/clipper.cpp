@@ -110,7 +110,8 @@ void CClipper::Cut(
             kept.push_back(points[i]);
         if (i >= edges || isInside(points[i]) == isInside(next))
             continue;
-        // Always from the inside, so that neighbours get the same point on their common edge.
+        // The edge is always cut from its inner end, so that neighbours get the same point on their
+        // common edge.
         const SWeighted& from = isInside(next) ? next : points[i];
         const SWeighted& to = isInside(next) ? points[i] : next;
         const double distance = DistanceOf(plane, from, primitive);
@@ -123,7 +124,7 @@ void CClipper::Cut(
     points = std::move(kept);
 }
 
-// A pre-transformed vertex has the reciprocal in the place of W.
+// The position of a pre-transformed vertex has the reciprocal of W in place of W.
 SCorner CClipper::ToScreen(const SWeighted& point) const {
     const bool isDivided = Bit(words_[2], 9);
     const double rhw = isDivided ? point.position[3] : 1 / point.position[3];

@@ -8,7 +8,7 @@ namespace sim {
 struct SCorner {
     double x = 0, y = 0, z = 0;
     double rhw = 1;
-    // How much of the primitive's second and third vertex it holds.
+    // The shares of the primitive's second and third vertex in this corner.
     double u = 0, v = 0;
 };
 
@@ -16,14 +16,15 @@ class CClipper {
 public:
     explicit CClipper(const SDrawContext& context);
 
-    // One corner for a point, two for a line, otherwise a convex polygon. None when nothing is left.
+    // Answers one corner for a point, two for a line, otherwise a convex polygon, and nothing when
+    // nothing is left.
     std::vector<SCorner> Clip(const SPrimitive& primitive) const;
-    // The slice of the targets into which it goes.
+    // Answers the slice of the targets into which the primitive goes.
     uint32_t SliceOf(const SPrimitive& primitive) const;
 
 private:
-    // Inside where the distance is not negative: a sum over the position, or one of the vertex's own
-    // distances.
+    // A point is inside the plane where its distance is not negative. The distance is a sum over
+    // the position, or one of the vertex's own distances.
     struct SPlane {
         std::array<double, 4> factors = {};
         double constant = 0;

@@ -32,7 +32,7 @@ constexpr uint32_t kRecordBit = 0x80000000;
 constexpr uint32_t kStateAlignment = 32;
 constexpr uint32_t kFirstLocalOffset = 64;
 
-// Which word of a command an address record stands for; 0 for none.
+// Answers which word of a command an address record replaces; 0 for none.
 uint32_t AddressWordOf(ECommand kind) {
     switch (kind) {
     case ECommand::SaveCounterReport:
@@ -52,7 +52,7 @@ uint32_t AddressWordOf(ECommand kind) {
 
 class CReader {
 public:
-    // Without allocations, addresses are made up.
+    // Without allocations the reader makes addresses up.
     CReader(uint32_t generation, const std::vector<SListedMemory>* allocations, uint32_t localSize)
         : generations_(generation == kGeneration6 ? kSixth : kSeventh), allocations_(allocations) {
         program_.localArea.resize(localSize);
@@ -123,7 +123,7 @@ private:
         return last.IsRecord() && !isStaged ? &last : nullptr;
     }
 
-    // Entry 0 stands for no memory.
+    // Entry 0 of the allocation list stands for no memory.
     uint32_t AddressOf(uint32_t index, uint32_t offset, uint32_t size = 0) const {
         if (!index)
             return 0;
@@ -143,7 +143,7 @@ private:
         return start && allocations_ ? start + (*allocations_)[index].bytes.size() : start;
     }
 
-    // A record's index, size and offset become the first and the last address.
+    // Turns a record's index, size and offset into the first and the last address.
     void RelocateRange(const uint32_t* record, uint32_t* range) const {
         range[0] = AddressOf(Bits(record[0], 15, 0), record[2], record[1]);
         range[1] = range[0] ? range[0] + record[1] - 1 : 0;

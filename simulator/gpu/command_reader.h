@@ -24,14 +24,14 @@ const char* NameOf(ECommand kind);
 
 struct SCommand {
     ECommand kind;
-    uint32_t offset; // in bytes, from the start of the buffer
+    uint32_t offset; // from the start of the buffer, in bytes
     std::vector<uint32_t> words;
 
     bool IsRecord() const { return kind <= ECommand::AddressRecord; }
     bool IsState() const { return kind >= ECommand::SetRegister; }
 };
 
-// Where the GPU sees the tables and surface states of the running batch.
+// The address at which the GPU sees the tables and surface states of the running batch.
 inline constexpr uint32_t kLocalAreaAddress = 0x00100000;
 
 struct SProgram {
@@ -41,10 +41,10 @@ struct SProgram {
 
 SProgram ReadBatch(const SBatch& batch, uint32_t generation);
 
-// Commands without a batch around them. Entry n of the allocation list lies at n << 20.
+// Reads commands without a batch around them. Entry n of the allocation list lies at n << 20.
 SProgram ReadCommands(std::span<const uint32_t> words, uint32_t generation);
 
-// One command a line.
+// Lists one command a line.
 std::string List(std::span<const SCommand> commands);
 
 } // namespace sim

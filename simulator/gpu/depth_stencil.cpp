@@ -116,7 +116,8 @@ uint32_t CDepthStencil::ClearValue() const {
     return w[1];
 }
 
-// Floats that are not negative compare as their bits do.
+// The depth is answered as the buffer holds it. Floats that are not negative compare as their bits
+// do.
 uint32_t CDepthStencil::Quantise(double z) const {
     z = Clamp<double>(Clamp<double>(z, range_[0], range_[1]), 0, 1);
     if (depth_.format->number == ENumber::Float)

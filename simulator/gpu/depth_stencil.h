@@ -1,8 +1,8 @@
 // The depth and stencil tests, and the buffers behind them.
 //
-// Of the hierarchical depth it keeps what a driver can get wrong: a bit for each sample that a fast
-// clear has covered. Such a sample has the clear value, whatever the depth buffer holds, until a
-// resolve writes it there.
+// Of the hierarchical depth this class keeps what a driver can get wrong: a bit for each sample
+// that a fast clear has covered. Such a sample has the clear value, whatever the depth buffer
+// holds, until a resolve writes it there.
 #pragma once
 
 #include "simulator/gpu/draw_context.h"
@@ -16,7 +16,7 @@ class CDepthStencil {
 public:
     CDepthStencil(const SDrawContext& context, EDepthOperation operation);
 
-    // Tests one sample and writes what is due. Answers whether it passed.
+    // Tests one sample and writes its new depth and stencil. Answers whether it passed.
     bool Test(STexel sample, double z, bool isBackFace) const;
 
 private:
@@ -32,12 +32,12 @@ private:
     const SDrawContext& context_;
     const EDepthOperation operation_;
     std::array<uint32_t, 3> state_ = {};
-    std::array<uint32_t, 2> references_ = {}; // front, back
+    std::array<uint32_t, 2> references_ = {}; // for front faces and back faces
     std::array<float, 2> range_ = {0, 1};
     bool testsDepth_ = false, writesDepth_ = false;
     bool testsStencil_ = false, writesStencil_ = false;
     SSurface depth_;
-    SSurface stencil_; // without a format where the stencil lies beside the depth
+    SSurface stencil_; // has no format where the stencil lies beside the depth
     SRegion clearBits_;
     uint32_t clearBitsInRow_ = 0;
 };

@@ -12,10 +12,10 @@ namespace sim {
 
 class CKernelCache;
 
-// Rows of 16 bytes: the header, the position, then what else a stage gives.
+// A vertex has rows of 16 bytes: the header, the position, then what else a stage gives.
 using Vertex = std::vector<Vector4>;
 
-// What queries read, in the order of their registers.
+// The counters that queries read, in the order of their registers.
 struct SCounters {
     uint64_t vertices = 0;
     uint64_t primitives = 0;
@@ -36,7 +36,8 @@ struct SDrawContext {
     CKernelCache& kernels;
     SCounters& counters;
     SStatistics& statistics;
-    // The batch's own memory lies where the last one had its surfaces, and a cache may hold those.
+    // Whether a cache may still hold surfaces of the last batch, in whose place this batch's own
+    // memory lies.
     const bool mayMeetOldSurfaces;
 
     uint32_t Generation() const { return state.Generation(); }
@@ -48,7 +49,7 @@ struct SDrawContext {
     uint32_t DynamicBase() const { return HeapBase(Get(ECommand::SetHeapBases)[3]); }
     uint32_t KernelBase() const { return HeapBase(Get(ECommand::SetHeapBases)[5]); }
 
-    // Record number `index` of those to which a pointer leads.
+    // Reads record number `index` of those to which a pointer leads.
     template <size_t kWords>
     std::array<uint32_t, kWords> DynamicState(
         uint32_t pointer, uint32_t index, const char* name) const {
@@ -57,7 +58,7 @@ struct SDrawContext {
         return memory.Words<kWords>(DynamicBase() + Above(pointer, 5) + 4 * kWords * index, name);
     }
 
-    // Generation 6 has these three pointers in one command.
+    // Generation 6 has the pointers to blend, depth-stencil and colour state in one command.
     uint32_t MergePointer(uint32_t word, ECommand later) const {
         return IsSixth() ? Get(ECommand::PointToMergeStates)[word] : Get(later)[1];
     }

@@ -11,8 +11,8 @@ namespace {
 
 using enum ENumber;
 
-// Fields from the lowest bit on, as "b5 g6 r5". Luminance is l, intensity i, padding x; a capital
-// letter is a field without a sign among signed ones.
+// Fields are written from the lowest bit on, as "b5 g6 r5". Luminance is l, intensity i, padding x;
+// a capital letter is a field without a sign among signed ones.
 constexpr SFormat Format(
     uint32_t code, ENumber number, std::string_view text, EPacking packing = EPacking::Plain) {
     SFormat format = {code, 0, number, packing};
@@ -153,7 +153,7 @@ uint32_t LargestOf(uint32_t bits) {
     return ~0u >> (32 - bits);
 }
 
-// No field crosses a doubleword.
+// Extracts a field's bits. No field crosses a doubleword.
 uint32_t Extract(const uint8_t* bytes, uint32_t size, uint32_t shift, uint32_t bits) {
     uint32_t word = 0;
     const uint32_t first = shift / 32 * 4;
@@ -213,8 +213,8 @@ uint32_t BitsOf(float value, SFormat::SField field) {
     }
 }
 
-// Two colours and two bits for each texel. Without `alwaysHasFour` their order can ask for three
-// colours and a transparent black.
+// Decodes a block that has two colours, and two bits for each texel. Without `alwaysHasFour` the
+// order of the colours can ask for three colours and a transparent black.
 Vector4 DecodeColours(const uint8_t* block, uint32_t texel, bool alwaysHasFour) {
     const SFormat& ends = FormatOf(256);
     const Vector4 first = ends.Decode(block), second = ends.Decode(block + 2);
@@ -229,7 +229,7 @@ Vector4 DecodeColours(const uint8_t* block, uint32_t texel, bool alwaysHasFour) 
     return colour;
 }
 
-// Two values and three bits for each texel.
+// Decodes a block that has two values, and three bits for each texel.
 float DecodeRamp(const uint8_t* block, uint32_t texel) {
     uint64_t choices;
     std::memcpy(&choices, block, sizeof choices);
@@ -277,7 +277,7 @@ void SFormat::Encode(const Vector4& value, uint32_t channels, uint8_t* texel) co
         Refuse("format ", code, " can't be rendered to");
     uint32_t words[4] = {};
     std::memcpy(words, texel, bytes);
-    // Backwards, so that a luminance is the red channel.
+    // The loop runs backwards, so that the red channel is the last to write a luminance.
     for (uint32_t i = 4; i--;) {
         const SField field = fields[i];
         if (!field.bits || !Bit(channels, i))

@@ -1,4 +1,4 @@
-// The formats of surfaces and vertex elements: from bytes to four values, and back.
+// Decodes surfaces and vertex elements from bytes to four values, and back.
 #pragma once
 
 #include <string_view>
@@ -24,10 +24,11 @@ struct SFormat {
     };
 
     uint32_t code = 0;
-    uint32_t bytes = 0; // of a block, where there are blocks
+    uint32_t bytes = 0; // of a whole block, where there are blocks
     ENumber number = ENumber::Unorm;
     EPacking packing = EPacking::Plain;
-    // Red, green, blue, alpha. Of video: Cr, the first Y, Cb, the second Y.
+    // The fields of red, green, blue and alpha. In video formats: Cr, the first Y, Cb, the second
+    // Y.
     std::array<SField, 4> fields = {};
 
     bool IsInteger() const { return number == ENumber::Uint || number == ENumber::Sint; }
@@ -35,13 +36,13 @@ struct SFormat {
     uint32_t BlockWidth() const { return IsCompressed() ? 4 : packing == EPacking::Video ? 2 : 1; }
     uint32_t BlockHeight() const { return IsCompressed() ? 4 : 1; }
 
-    // The texel at x, y within the block. Missing colours are 0, a missing alpha is 1.
+    // Decodes the texel at x, y within the block. Missing colours are 0, a missing alpha is 1.
     Vector4 Decode(const uint8_t* block, uint32_t x = 0, uint32_t y = 0) const;
-    // Bit n of `channels` lets channel n be written.
+    // Writes a texel. Bit n of `channels` lets channel n be written.
     void Encode(const Vector4& value, uint32_t channels, uint8_t* texel) const;
 };
 
-// Refuses a code that it doesn't know.
+// Answers the format of a code, and refuses a code that it doesn't know.
 const SFormat& FormatOf(uint32_t code);
 
 } // namespace sim

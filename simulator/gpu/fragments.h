@@ -29,8 +29,8 @@ struct SAttribute {
 // A primitive, set up for its pixels.
 struct SSetup {
     SGradient z, rhw;
-    SGradient u, v; // each times rhw
-    std::array<double, 2> w = {1, 1}; // of the second and third vertex
+    SGradient u, v;                   // both are multiplied by rhw
+    std::array<double, 2> w = {1, 1}; // W of the second and the third vertex
     std::vector<SAttribute> attributes;
     bool isBackFace = false;
     uint32_t slice = 0;
@@ -46,7 +46,7 @@ struct SBlock {
     uint32_t Y(uint32_t pixel) const { return y + pixel / 2; }
 };
 
-// Where a pixel is looked at, from its upper left corner.
+// The places at which a pixel is looked at, counted from its upper left corner.
 struct SSamplePattern {
     SPlace centre;
     std::vector<SPlace> samples;

@@ -69,7 +69,8 @@ void CGeometryStage::StoreRow(uint32_t row, const Vector4& value) {
     entry_[row] = value;
 }
 
-// Generation 6 has an entry for each vertex; the header says where it stands in its strip.
+// On generation 6 each vertex has a URB entry of its own, whose header says where it stands in its
+// strip.
 void CGeometryStage::WriteVertex(const eu::SMessage& message) {
     const uint32_t d = message.descriptor;
     std::ranges::fill(message.response, 0); // the handle of the next entry
@@ -87,7 +88,7 @@ void CGeometryStage::WriteVertex(const eu::SMessage& message) {
         entry_.clear();
 }
 
-// Later generations have one entry for all vertices; the last message tells their number.
+// From generation 7 on all vertices share one URB entry; the last message tells their number.
 void CGeometryStage::WriteEntry(const eu::SMessage& message) {
     const uint32_t d = message.descriptor;
     if (Bits(d, 2, 0) > 1)
@@ -103,7 +104,7 @@ void CGeometryStage::WriteEntry(const eu::SMessage& message) {
         CutEntry(Bits(message.Get<uint32_t>(0, 2), 15, 0));
 }
 
-// The entry begins with a bit for each vertex behind which its strip is cut.
+// Cuts the entry into vertices. It begins with a bit for each vertex behind which its strip ends.
 void CGeometryStage::CutEntry(uint32_t vertexCount) {
     const uint32_t controlRows = 2 * Bits(words_[5], 23, 20);
     const bool hasCuts = controlRows && !Bit(words_[5], 24);

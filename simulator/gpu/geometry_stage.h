@@ -12,7 +12,7 @@ public:
 
     explicit CGeometryStage(const SDrawContext& context);
 
-    // What it answers holds until the next call.
+    // The primitives that Shade answers are valid until the next call.
     std::vector<SPrimitive> Shade(const SPrimitive& primitive);
 
 private:

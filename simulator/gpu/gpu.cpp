@@ -11,7 +11,7 @@ namespace sim {
 namespace {
 
 enum EFlushWrite : uint32_t { kNothing, kValue, kPassedSamples, kTime };
-// Of the flush command.
+// The bits of the flush command that empty caches.
 constexpr std::pair<uint32_t, ECache> kEmptiedCaches[] = {
     {0, ECache::Depth}, {4, ECache::Vertices}, {10, ECache::Textures}, {12, ECache::Targets}};
 constexpr uint32_t kStateCache = 2;
@@ -58,7 +58,7 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
                                std::to_string(command.offset) + ": " + refusal.what());
         }
     }
-    // The kernel-mode driver flushes between batches.
+    // The kernel-mode driver flushes all caches between batches.
     caches_ = {};
     return refusals;
 }
@@ -106,7 +106,7 @@ void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) {
     }
 }
 
-// It goes with the work, so that it is the same in every run.
+// The GPU's time grows with the work that it has done, so that it is the same in every run.
 uint64_t CGpu::Time() const {
     return executed_ + statistics_.threads;
 }

@@ -14,13 +14,13 @@ namespace sim {
 
 class CGpu {
 public:
-    // `onListing` may be empty, and is looked at with each batch.
+    // `onListing` may be empty, and may change between batches.
     CGpu(uint32_t generation, SStatistics& statistics, const CKernelCache::Listener& onListing);
 
-    // Answers what it refused, each with command and place. It goes on behind a command that it
-    // can't execute, but throws eu::CRefusal for a batch that it can't read.
+    // Answers what the GPU has refused, each with command and place. It goes on behind a command
+    // that it can't execute, but throws eu::CRefusal for a batch that it can't read.
     std::vector<std::string> Run(const SBatch& batch);
-    // The next batch begins with none; counters and registers stay.
+    // Lets the next batch begin without any state. Counters and registers stay.
     void ForgetState() { state_ = CPipelineState(state_.Generation()); }
 
 private:

@@ -26,7 +26,7 @@ Registers WrittenBy(const eu::SInstruction& in) {
         return Registers().set();
     if (in.opcode->shape != eu::EShape::Send) {
         const Registers written = RegistersOf(in, in.destination);
-        // Some functions have a second result behind the first.
+        // Some mathematical functions have a second result behind the first.
         return in.opcode->code == eu::EOpcode::Math ? written | written << 1 | written << 2
                                                     : written;
     }
@@ -35,8 +35,9 @@ Registers WrittenBy(const eu::SInstruction& in) {
     return Registers((1ull << length) - 1) << in.destination.offset[0] / eu::kRegisterSize;
 }
 
-// What a kernel computes on without having written it must come with the thread. Behind a branch
-// the order of the instructions says nothing; and to copy what is undefined does no harm.
+// Finds the registers that must come with the thread: those on which the kernel computes without
+// having written them. Behind a branch the order of the instructions says nothing; and to copy what
+// is undefined does no harm.
 void FindPayload(SKernel& kernel) {
     const eu::CKernel& code = kernel.machine.GetKernel();
     Registers writtenAnywhere, written;

@@ -16,7 +16,8 @@ struct SKernel {
     explicit SKernel(uint32_t generation) : machine(generation, 8) {}
 
     eu::CMachine machine;
-    // How many registers it expects to be filled, and the instruction that reads the last of them.
+    // How many registers the kernel expects to be filled, and the instruction that reads the last
+    // of them.
     uint32_t payloadRegisters = 0;
     size_t farthestReader = 0;
 };

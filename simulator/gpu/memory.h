@@ -12,13 +12,13 @@
 
 namespace sim {
 
-// From an address to the end of the allocation in which it lies.
+// The memory from an address to the end of the allocation in which it lies.
 struct SRegion {
     std::span<uint8_t> bytes;
     bool isWritable = false;
-    const char* name = ""; // for refusals
+    const char* name = ""; // names the region in refusals
     uint32_t address = 0;
-    // Through which it is read and written.
+    // The cache through which the region is read and written.
     ECache cache = ECache::None;
     CCaches* caches = nullptr;
 
@@ -38,14 +38,14 @@ struct SRegion {
         return bytes.data() + offset;
     }
 
-    // Regions that hold one bit for each of something.
+    // For regions that hold a bit for each pixel or block.
     bool IsSet(uint64_t bit) const { return *Read(bit / 8, 1) >> bit % 8 & 1; }
     void Set(uint64_t bit, bool isSet) const {
         uint8_t& byte = *Write(bit / 8, 1);
         byte = (byte & ~(1 << bit % 8)) | isSet << bit % 8;
     }
 
-    // Of which nothing behind so many bytes is seen.
+    // Answers the first `size` bytes as a region of their own.
     SRegion First(uint32_t size) const {
         CheckInside(0, size);
         SRegion region = *this;
@@ -64,7 +64,7 @@ private:
 
 class CMemory {
 public:
-    // Without caches, what is written counts as seen by everybody.
+    // Without caches, everybody sees at once what is written.
     CMemory(const SBatch& batch, std::span<uint8_t> localArea, CCaches* caches = nullptr);
 
     SRegion From(uint32_t address, const char* name, ECache cache = ECache::None) const;
@@ -80,7 +80,8 @@ public:
     void Store(uint32_t address, const Value& value) const {
         std::memcpy(From(address, "the destination").Write(0, sizeof value), &value, sizeof value);
     }
-    // For those who watch the memory while the batch runs: they see all that was written before.
+    // Writes a value for threads that watch the memory while the batch runs: they see all that was
+    // written before.
     void Publish(uint32_t address, uint64_t value) const {
         uint8_t* bytes = From(address, "the destination").Write(0, sizeof value);
         std::atomic_ref(*reinterpret_cast<uint64_t*>(bytes))

@@ -5,7 +5,7 @@
 namespace sim {
 
 void CPipelineState::Apply(const SCommand& command) {
-    constexpr uint32_t kRefetch = 1 << 12; // asks for something, and is no state
+    constexpr uint32_t kRefetch = 1 << 12; // this bit asks for something, and is no state
     const Words& w = command.words;
     if (!command.IsState())
         return;

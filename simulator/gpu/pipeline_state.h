@@ -1,5 +1,5 @@
-// What the state commands so far have left in the GPU, as their words. Two of these are equal when
-// the same draw would do the same on both, however the state came about:
+// What the state commands so far have left in the GPU, as their words. Two of these objects are
+// equal when the same draw would do the same on both, however the state came about:
 //
 //     sim::CPipelineState stepwise(generation), whole(generation);
 //     stepwise.Read(everything);  stepwise.Read(changes);
@@ -26,19 +26,19 @@ public:
 
     uint32_t Generation() const { return generation_; }
 
-    // Commands that are no state change nothing.
+    // Takes over a state command. Other commands change nothing.
     void Apply(const SCommand& command);
     void Read(std::span<const uint32_t> words);
 
-    // The command that was sent last; null if none was. Where a command holds several things, each
-    // stands alone under an index: a vertex buffer's four words under its number, a register under
-    // its address, a colour key or an output buffer under its number, and each pointer of
-    // generation 6 that has a bit for "changed" under the number of its word.
+    // Answers the command of this kind that was sent last, and null if none was. Where a command
+    // holds several things, each stands alone under an index: a vertex buffer's four words under
+    // its number, a register under its address, a colour key or an output buffer under its number,
+    // and each pointer of generation 6 that has a bit for "changed" under the number of its word.
     const Words* Find(ECommand kind, uint32_t index = 0) const;
-    // Refuses if none was sent.
+    // Does the same, but refuses if no such command was sent.
     const Words& Get(ECommand kind, uint32_t index = 0) const;
 
-    // Empty when there are none.
+    // Answers an empty text when there are no differences.
     std::string DifferencesFrom(const CPipelineState& other) const;
     friend bool operator==(const CPipelineState&, const CPipelineState&) = default;
 

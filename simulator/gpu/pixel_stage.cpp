@@ -5,7 +5,7 @@ namespace {
 
 enum EWrite : uint32_t { kSixteen, kReplicated, kEight = 4 };
 
-constexpr uint32_t kPixelMaskWord = 7; // of a pixel header
+constexpr uint32_t kPixelMaskWord = 7; // the word of a pixel header that has the mask
 constexpr uint32_t kBackFace = 1 << 15;
 
 } // namespace
@@ -86,7 +86,8 @@ SPlace CPixelStage::PlaceOf(const SSlot& slot, uint32_t pixel, uint32_t location
     return {slot.X(pixel) + within.x, slot.Y(pixel) + within.y};
 }
 
-// What up to sixteen pixels bring of their own. Answers the register behind it.
+// Fills in what up to sixteen pixels bring of their own. Answers the number of the register behind
+// that.
 uint32_t CPixelStage::FillHalf(CPayload& payload, uint32_t header, uint32_t next,
     std::span<const SSlot> slots, uint32_t pixels) const {
     uint32_t* words = payload.At(header);
@@ -173,7 +174,7 @@ void CPixelStage::Receive(const eu::SMessage& message, SThread& thread) {
     const uint32_t form = Bits(d, 10, 8);
     if (form != kSixteen && form != kReplicated && form != kEight)
         Refuse("a target is written in form ", form);
-    const uint32_t each = form == kEight ? 1 : 2; // registers for a value
+    const uint32_t each = form == kEight ? 1 : 2; // registers for each value
     const bool hasHeader = Bit(d, 19);
     const bool hasFirstAlpha = hasHeader && Bit(message.Get<uint32_t>(0, 0), 11);
     const uint32_t alphaAt = hasHeader ? 2 : 0;

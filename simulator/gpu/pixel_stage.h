@@ -1,5 +1,5 @@
-// From covered blocks to colours in the targets: it fills the payload of pixel threads, runs them,
-// and takes what they write through the tests and the blenders.
+// Turns covered blocks into colours in the targets: it fills the payload of pixel threads, runs
+// them, and takes what they write through the tests and the blenders.
 #pragma once
 
 #include <optional>
@@ -20,7 +20,8 @@ public:
 private:
     static constexpr uint32_t kMostPixels = 32;
 
-    // Four pixels of a thread. At the rate of samples, one block comes once for each.
+    // A block of four pixels in a thread. When shading runs for each sample, one block comes once
+    // for each of them.
     struct SSlot : SBlock {
         uint32_t sample = 0;
     };

@@ -17,7 +17,8 @@ struct SPixelState {
 
     std::vector<SDispatch> dispatches; // the narrowest first; none when no kernel runs
     uint32_t attributeCount = 0;
-    // Bits 0 to 2 with perspective and 3 to 5 without, each at the three locations.
+    // A bit for each set of barycentric coordinates: bits 0 to 2 with perspective and 3 to 5
+    // without, at the three locations.
     uint32_t barycentricSets = 0;
     ELocation depthLocation = kCentre;
     bool hasConstants = true;

@@ -10,7 +10,7 @@ namespace {
 
 enum EFill : uint32_t { kSolid, kWire, kPoints };
 enum ECull : uint32_t { kCullAll, kCullNone, kCullClockwise, kCullCounterClockwise };
-// The words of the command, as `words_` counts them.
+// The words of the command ConfigureRasterizer, as `words_` counts them.
 enum EWord : uint32_t { kFilling, kLines, kVertices, kBias, kSlopeBias, kBiasClamp };
 
 // Corners lie on a grid of this many steps to a pixel, so that all sums below are exact.
@@ -21,7 +21,7 @@ double Snap(double value) {
     return std::nearbyint(Clamp(value, -kFarthest, kFarthest) * kSubpixels) / kSubpixels;
 }
 
-// Positive when the three run clockwise on the screen.
+// Answers a positive number when the three points run clockwise on the screen.
 double Turn(const SCorner& a, const SCorner& b, SPlace c) {
     return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
@@ -33,7 +33,8 @@ double AreaOf(std::span<const SCorner> corners) {
     return area;
 }
 
-// Of a polygon that runs clockwise. A sample on a top or a left edge is inside.
+// Whether a place is inside a polygon that runs clockwise. A sample on a top or a left edge is
+// inside.
 bool IsInside(std::span<const SCorner> corners, SPlace place) {
     const SCorner* from = &corners.back();
     for (const SCorner& to : corners) {
@@ -169,7 +170,7 @@ void CRasterizer::DrawPoint(const SCorner& centre, float width, bool isSprite) {
     Fill(corners);
 }
 
-// Among samples a line is a rectangle; otherwise its ends are cut along the shorter axis.
+// With several samples a line is a rectangle; otherwise its ends are cut along the shorter axis.
 void CRasterizer::DrawLine(const SCorner& from, const SCorner& to, bool hasLastPixel) {
     const double x = to.x - from.x, y = to.y - from.y;
     const bool isRectangle = Bit(words_[kLines], 9) || Bit(words_[kLines], 31);
@@ -187,7 +188,7 @@ void CRasterizer::DrawLine(const SCorner& from, const SCorner& to, bool hasLastP
         Moved(to, -side.x, -side.y), Moved(from, -side.x, -side.y)});
 }
 
-// One pixel for each step along the longer axis: those whose diamonds the line leaves.
+// Draws one pixel for each step along the longer axis: those whose diamonds the line leaves.
 void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasLastPixel) {
     const bool isSteep = std::abs(to.y - from.y) > std::abs(to.x - from.x);
     if (!SetGradients(std::array{from, to, Moved(from, isSteep, !isSteep)}))
@@ -200,7 +201,7 @@ void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasL
     const int64_t step = end.x > start.x ? 1 : -1;
     const auto across = [&](int64_t along) { return start.y + (along - start.x) * slope; };
     const auto nearest = [](double value) { return int64_t(std::ceil(value - 0.5)); };
-    // The first pixel whose diamond is not behind a point of the line.
+    // Answers the first pixel whose diamond is not behind a point of the line.
     const auto firstAhead = [&](SPlace point) {
         const int64_t along = nearest(point.x);
         const double distance =
@@ -246,7 +247,7 @@ bool CRasterizer::SetGradients(std::span<const SCorner> corners) {
     return true;
 }
 
-// Three corners, or the four of a parallelogram.
+// Fills a triangle, or a parallelogram that has four corners.
 void CRasterizer::Fill(std::span<const SCorner> corners) {
     if (!SetGradients(corners))
         return;

@@ -16,7 +16,7 @@ public:
 
 private:
     struct SBounds {
-        int64_t left, top, right, bottom; // inclusive
+        int64_t left, top, right, bottom; // all inclusive
     };
 
     static SSamplePattern PatternOf(const SDrawContext& context, bool usesPositions);
@@ -29,11 +29,11 @@ private:
     void DrawLine(const SCorner& from, const SCorner& to, bool hasLastPixel);
     void DrawThinLine(const SCorner& from, const SCorner& to, bool hasLastPixel);
     void Fill(std::span<const SCorner> corners);
-    // Answers false when the three lie on one line.
+    // Answers false when the first three corners lie on one line.
     bool SetGradients(std::span<const SCorner> corners);
 
     const SDrawContext& context_;
-    const uint32_t* words_; // from the one with the fill modes on
+    const uint32_t* words_; // begins with the word that has the fill modes
     const CClipper clipper_;
     const CAttributeMap attributes_;
     const SSamplePattern pattern_;

@@ -7,12 +7,12 @@ namespace {
 
 using S = SSamplerState;
 
-// Places have eight bits of fraction.
+// Places in a texture have eight bits of fraction.
 float Snap(float texels) {
     return std::nearbyint(Clamp(texels, -0x1p22f, 0x1p22f) * 256) / 256;
 }
 
-// Answers -1 for the border.
+// Answers the texel's index in the texture, and -1 for the border.
 int32_t Address(int32_t index, int32_t size, uint32_t addressing) {
     switch (addressing) {
     case S::kWrap:
@@ -90,7 +90,7 @@ CSampler::CSampler(const SSurface& surface, const SSamplerState& state, const SL
 }
 
 void CSampler::ProjectOntoFace() {
-    // For each face, the axes and signs of its two coordinates.
+    // The axes and signs of a face's two coordinates.
     struct SAxis {
         uint32_t index;
         float sign;
@@ -137,7 +137,7 @@ void CSampler::MeasureFootprint() {
 }
 
 Vector4 CSampler::Sample() {
-    // Nothing but the border lies on a face that the surface state leaves out.
+    // A face that the surface state leaves out has nothing but the border.
     if (surface_.type == ESurfaceType::Cube && !lookup_.namesFace &&
         !Bit(surface_.faces, uint32_t(slice_)))
         return {};
@@ -192,7 +192,7 @@ Vector4 CSampler::Filter(const Place& at, uint32_t level, bool isLinear) {
         first[i] = std::floor(place);
         share[i] = isLinear ? place - first[i] : 0;
     }
-    // Not through a sum, so that integers and infinities come as they are.
+    // A single texel is not taken through a sum, so that integers and infinities come as they are.
     if (share == Place{})
         return Fetch(first, level);
     Vector4 sum = {};
@@ -217,7 +217,7 @@ Vector4 CSampler::Gather(uint32_t channel) {
         Fetch({x + 1, y, 0}, level)[channel], Fetch({x, y, 0}, level)[channel]};
 }
 
-// A comparison that holds between texel and reference means shadow.
+// Reads one texel. A comparison that holds between texel and reference means shadow.
 Vector4 CSampler::Fetch(const Index& index, uint32_t level) {
     const Place size = SizeOf(level);
     Index inside = {0, 0, int32_t(slice_)};

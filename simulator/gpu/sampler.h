@@ -12,7 +12,7 @@ struct SSamplerState {
     enum EMipFilter : uint32_t { kNoLevels = 0, kNearestLevel = 1, kBetweenLevels = 3 };
     enum EAddressing : uint32_t { kWrap, kMirror, kClamp, kBorder = 4, kMirrorOnce };
 
-    // The border colour and the colour key are for the caller to look up.
+    // Leaves the border colour and the colour key for the caller to look up.
     static SSamplerState Decode(const std::array<uint32_t, 4>& words, uint32_t generation);
     bool UsesBorder() const { return std::ranges::count(addressing, kBorder) > 0; }
 
@@ -25,7 +25,7 @@ struct SSamplerState {
     uint32_t borderOffset = 0;
     Vector4 border = {};
     bool hasKey = false;
-    bool keyMakesBlack = false; // or else it kills the pixel
+    bool keyMakesBlack = false; // else it kills the pixel
     uint32_t keyNumber = 0;
     uint32_t keyLow = 0, keyHigh = 0;
     std::span<const uint32_t> palette;
@@ -33,13 +33,14 @@ struct SSamplerState {
 
 struct SLookup {
     Vector4 at = {};
-    Vector4 alongX = {}; // gradients
+    Vector4 alongX = {}; // the gradients of `at`
     Vector4 alongY = {};
-    std::optional<float> lod = {}; // without it, from the gradients
+    std::optional<float> lod = {}; // follows from the gradients if it is missing
     float bias = 0;
     std::optional<float> reference = {};
     std::array<int32_t, 3> offset = {};
-    // On a cube: `at` is no direction, but a place on a face, from -1 to 1, and the face's number.
+    // For cubes: `at` is then no direction, but a place on a face, from -1 to 1, and the face's
+    // number.
     bool namesFace = false;
 };
 
@@ -48,7 +49,7 @@ public:
     CSampler(const SSurface& surface, const SSamplerState& state, const SLookup& lookup);
 
     Vector4 Sample();
-    // One channel of the four texels around the place.
+    // Answers one channel of the four texels around the place.
     Vector4 Gather(uint32_t channel);
     float Lod() const { return lod_; }
     // Whether a texel that was read lay within the colour key.

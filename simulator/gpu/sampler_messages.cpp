@@ -54,7 +54,7 @@ constexpr SLayout kLayouts[] = {
     {kLoadSample, "uvrlsm", "smuvr"},
 };
 
-// A "lane" is a pixel, or one of two vertices.
+// A message to the sampler. A "lane" is a pixel, or one of two vertices.
 class CRequest {
 public:
     CRequest(const eu::SMessage& message, bool isSixth)
@@ -76,7 +76,7 @@ public:
         return registersEach_ ? Bit(channels, lane) : Bits(channels, 4 * lane + 3, 4 * lane);
     }
 
-    // What the message leaves out is 0.
+    // Answers a parameter by its letter. A parameter that the message leaves out is 0.
     uint32_t Word(char name, uint32_t lane) const {
         const size_t index = order_.find(name);
         if (index == order_.npos)
@@ -97,7 +97,7 @@ public:
 
     SLookup Lookup(uint32_t lane) const {
         SLookup lookup = {.bias = Value('b', lane), .offset = Offset(), .namesFace = Has('0')};
-        const uint32_t corner = lane & ~3u; // of its two by two pixels
+        const uint32_t corner = lane & ~3u; // the first of the two by two pixels
         for (uint32_t i = 0; i < 3; ++i) {
             const char name = "uvr"[i];
             lookup.at[i] = Value(name, lane);
@@ -116,7 +116,7 @@ public:
         return lookup;
     }
 
-    // Of sixteen pixels, the channels that are not wanted leave no gap.
+    // Writes a lane's answer. For sixteen pixels, channels that are not wanted leave no gap.
     void Respond(uint32_t lane, const Vector4& value) const {
         uint32_t number = lane / 8;
         for (uint32_t channel = 0; channel < 4; ++channel) {
@@ -138,7 +138,7 @@ private:
 
     const eu::SMessage& message_;
     const bool hasHeader_;
-    uint32_t registersEach_; // for a parameter; 0 for two vertices
+    uint32_t registersEach_; // how many a parameter has; 0 for two vertices
     std::string_view order_;
 };
 
@@ -146,7 +146,8 @@ Vector4 Integers(uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
     return {AsFloat(x), AsFloat(y), AsFloat(z), AsFloat(w)};
 }
 
-// What lies outside the surface is 0. Only of several samples does the sampler know a fast clear.
+// Reads a texel without filtering. Texels outside the surface are 0. The sampler knows of a fast
+// clear only in surfaces with several samples.
 Vector4 Load(const SSurface& surface, const CRequest& request, uint32_t lane) {
     const std::array<int32_t, 3> offset = request.Offset();
     STexel texel = {request.Word('u', lane) + offset[0]};

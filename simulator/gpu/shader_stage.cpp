@@ -5,7 +5,7 @@ namespace {
 
 struct SStageCommands {
     const char* name;
-    uint32_t word; // among the pointers of generation 6
+    uint32_t word; // the place among the pointers of generation 6
     ECommand constants, constantSpace, surfaces, samplers;
 };
 
@@ -144,7 +144,8 @@ void CShaderStage::Receive(const eu::SMessage& message, const Output& output) {
     }
 }
 
-// Of a buffer of constants the data port counts rows, whatever the pitch says.
+// Answers a message to the data port. That counts rows of 16 bytes in a buffer of constants,
+// whatever the pitch says.
 void CShaderStage::AccessMemory(const eu::SMessage& message) {
     const uint32_t entry = Bits(message.descriptor, 7, 0);
     if (!dataPort_.surfaces.contains(entry)) {

@@ -20,7 +20,7 @@ class CPayload {
 public:
     CPayload() { words_.fill(kUndefined); }
 
-    // The eight words of a register, and of those behind it up to `count`.
+    // Answers the eight words of a register, and of those behind it up to `count`.
     uint32_t* At(uint32_t number, uint32_t count = 1);
     void SetRow(uint32_t number, uint32_t half, const Vector4& row);
     uint32_t Size() const { return size_; }
@@ -42,7 +42,7 @@ public:
         bool hasConstants = true);
 
     SKernel& Kernel(uint32_t pointer) const;
-    // Answers the register behind them.
+    // Fills in the constants and answers the number of the register behind them.
     uint32_t PushConstants(CPayload& payload, uint32_t firstRegister) const;
     void Run(SKernel& kernel, const CPayload& payload, uint32_t channels, const Output& output);
 
@@ -53,7 +53,7 @@ private:
     const SSamplerState& Sampler(uint32_t number);
     void Receive(const eu::SMessage& message, const Output& output);
     void AccessMemory(const eu::SMessage& message);
-    // sampler_messages.cpp
+    // Is implemented in sampler_messages.cpp.
     void Sample(const eu::SMessage& message);
 
     const SDrawContext& context_;

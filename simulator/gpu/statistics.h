@@ -1,4 +1,4 @@
-// What the GPU was given to do.
+// Counts what the GPU was given to do.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@ namespace sim {
 struct SStatistics {
     uint64_t batches = 0;
     uint64_t commandBytes = 0;
-    uint64_t draws = 0;   // clears and copies too
-    uint64_t kernels = 0; // different ones
+    uint64_t draws = 0;   // clears and copies count, too
+    uint64_t kernels = 0; // each kernel counts once
     uint64_t threads = 0;
     uint64_t fastClears = 0; // of colour and of depth
     uint64_t resolves = 0;

@@ -18,22 +18,23 @@ struct STexel {
 };
 
 struct SSurface : SSurfaceState {
-    // From the eight words of a surface state.
+    // Decodes the eight words of a surface state.
     static SSurface Decode(const std::array<uint32_t, 8>& state, bool isTarget, uint32_t generation,
         const CMemory& memory);
 
-    // After the fields below are set: works out where levels and slices begin.
+    // Works out where levels and slices begin. To be called after the fields below are set.
     void LayOut(uint32_t generation);
 
     uint32_t Width(uint32_t level) const { return std::max(width >> level, 1u); }
     uint32_t Height(uint32_t level) const { return std::max(height >> level, 1u); }
     uint32_t Slices(uint32_t level) const;
 
-    // In the picture of all levels and slices, with interleaved samples as pixels.
+    // Answers a texel's place in the picture of all levels and slices, with interleaved samples as
+    // pixels.
     SPoint PlaceOf(const STexel& texel) const;
     uint64_t OffsetOf(const STexel& texel) const;
 
-    // What memory holds, whether or not a fast clear covers it.
+    // Load and Store reach what memory holds, whether or not a fast clear covers it.
     Vector4 Load(const STexel& texel) const;
     void Store(const STexel& texel, const Vector4& value, uint32_t channels = 0xF) const;
 
@@ -41,7 +42,7 @@ struct SSurface : SSurfaceState {
     // for the clear colour.
     bool HasAuxiliary() const { return !auxiliary.bytes.empty(); }
     SPoint ClearBlock() const;
-    // Of several samples, each pixel has control data of its own.
+    // With several samples, each pixel has control data of its own, of this size.
     uint32_t ControlBytes() const { return samples == 4 ? 1 : 4; }
     bool IsFastCleared(uint32_t x, uint32_t y) const;
     void MarkFastCleared(uint32_t x, uint32_t y) const;

@@ -17,18 +17,19 @@ struct SPoint {
 };
 
 struct SSurfaceState {
-    // Before generation 7 there are six words. `isWritten`: nobody reads through it.
+    // Before generation 7 there are six words. `isWritten` says that nobody reads through the
+    // surface.
     static SSurfaceState Decode(
         std::span<const uint32_t> words, bool isWritten, uint32_t generation);
 
     ESurfaceType type = ESurfaceType::None;
     uint32_t formatCode = 0;
-    uint32_t width = 1; // of a buffer, its elements
+    uint32_t width = 1; // the number of elements of a buffer
     uint32_t height = 1;
-    uint32_t depth = 1; // slices or cubes
+    uint32_t depth = 1; // counts slices or cubes
     uint32_t pitch = 0;
     ETiling tiling = ETiling::Linear;
-    uint32_t firstLevel = 0; // of a target, the level
+    uint32_t firstLevel = 0; // for a target, the level that is drawn to
     uint32_t lastLevel = 0;
     uint32_t firstSlice = 0;
     uint32_t samples = 1;
@@ -37,7 +38,7 @@ struct SSurfaceState {
     SPoint alignment = {4, 4};
     SPoint origin;
     uint32_t rowStep = 1;  // 2 for one field of a video frame
-    uint32_t faces = 0x3F; // of a cube, one bit each
+    uint32_t faces = 0x3F; // a bit for each face of a cube
 };
 
 } // namespace sim

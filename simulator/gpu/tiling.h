@@ -27,7 +27,7 @@ constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) {
     return (value + unit - 1) / unit * unit;
 }
 
-// The offset of byte `x` of row `y`.
+// Answers the offset of byte `x` of row `y`.
 constexpr uint64_t TiledOffset(ETiling tiling, uint64_t pitch, uint64_t x, uint64_t y) {
     switch (tiling) {
     case ETiling::X:

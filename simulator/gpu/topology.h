@@ -1,4 +1,4 @@
-// How a run of vertices falls into points, lines, triangles and rectangles.
+// Cuts a run of vertices into points, lines, triangles and rectangles.
 #pragma once
 
 #include <span>
@@ -12,9 +12,9 @@ enum class EShape { Point, Line, Triangle, Rectangle };
 
 struct SPrimitive {
     EShape shape = EShape::Point;
-    // A triangle's are in the order that gives its winding.
+    // The vertices of a triangle stand in the order that gives its winding.
     std::array<const Vertex*, 3> vertices = {};
-    // The same as they came, for the choice of the one that gives flat values.
+    // The same vertices in their first order, for the choice of the one that gives flat values.
     std::array<const Vertex*, 3> asGiven = {};
     bool isOfFan = false;
     bool endsStrip = true;

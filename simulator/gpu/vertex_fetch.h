@@ -6,7 +6,7 @@
 
 namespace sim {
 
-// The primitive command.
+// What the primitive command says of a draw.
 struct SDraw {
     static SDraw Decode(const std::vector<uint32_t>& words, uint32_t generation);
 
@@ -21,14 +21,14 @@ class CVertexFetch {
 public:
     CVertexFetch(const SDrawContext& context, const SDraw& draw);
 
-    // The number of each vertex of the draw.
+    // Answers the number of each vertex of the draw.
     std::vector<uint32_t> Indices() const;
-    // A row for each element. What lies behind a buffer's last byte is 0.
+    // Reads a vertex, a row for each element. What lies behind a buffer's last byte is 0.
     Vertex Fetch(uint32_t index, uint32_t instance) const;
 
 private:
     struct SElement {
-        const SFormat* format = nullptr; // null when it reads nothing
+        const SFormat* format = nullptr; // null for an element that reads no buffer
         SRegion buffer;
         uint32_t offset = 0, stride = 0;
         bool isPerInstance = false;

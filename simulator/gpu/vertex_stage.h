@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// What a vertex holds in a row that nobody has written.
+// Answers a vertex's row. One that nobody has written holds kUndefined.
 const Vector4& RowOf(const Vertex& vertex, size_t row);
 
 class CVertexStage {

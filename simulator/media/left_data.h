@@ -12,7 +12,8 @@
 
 namespace sim {
 
-// Each codec derives what its later pictures need to know.
+// The base of what is remembered of a picture. Each codec adds what its later pictures need to
+// know.
 struct SCodedPicture {
     virtual ~SCodedPicture() = default;
 };
@@ -21,7 +22,8 @@ class CLeftData {
 public:
     void Leave(const SRegion& memory, uint32_t size, std::shared_ptr<const SCodedPicture> picture);
 
-    // Throws eu::CRefusal.
+    // Answers the picture that has left its data there. Throws eu::CRefusal if nothing was left, or
+    // if another picture has overwritten some of it.
     template <class Picture>
     std::shared_ptr<const Picture> Find(const SRegion& memory, uint32_t size) const {
         const auto picture = std::dynamic_pointer_cast<const Picture>(FindAny(memory, size));
@@ -30,13 +32,14 @@ public:
         return picture;
     }
 
-    // Whose data begin or go on there, whole or not; null for nobody's.
+    // Answers the picture whose data begin or go on there, whole or not, and null if there is none.
     template <class Picture>
     std::shared_ptr<const Picture> Peek(const SRegion& memory) const {
         return std::dynamic_pointer_cast<const Picture>(PeekAny(memory));
     }
 
-    // What was decoded to a surface last, by its address. A second field belongs to the first.
+    // The picture that was decoded last to each surface, by address. A second field belongs to the
+    // first one's picture.
     std::map<uint32_t, std::shared_ptr<SCodedPicture>> targets;
 
 private:

@@ -212,7 +212,8 @@ private:
     }
 
     void StageOldTable(const Words& command, std::span<const uint32_t>& rest) {
-        // The command has a word for each stage; the table is that of the one that names any.
+        // The command has a word for each stage. The table belongs to the stage whose word is not
+        // 0.
         const uint32_t pointer = command[1] ? command[1] : command[5];
         const auto entries = Take(rest, Bits(pointer, 31, 24));
         StageTable(Bits(pointer, 23, 5) * kStateUnit, entries);
@@ -225,14 +226,16 @@ private:
         }
     }
 
-    // False for a record that belongs to the next command.
+    // Reads a record that stands for itself. Answers false for one that belongs to the next
+    // command.
     bool ReadStandingRecord(std::span<const uint32_t>& rest) {
         if (Above(rest[0], 1) == Above(kStagedTable, 1)) {
             const uint32_t word = Take(rest, 2)[1];
             StageTable(Bits(word, 15, 0) * kStateUnit, Take(rest, word >> 16));
         } else if (rest[0] == kStagedSurface) {
             const auto r = Take(rest, 4);
-            // What a driver adds to the six words of generation 6 is idle.
+            // Generation 6 reads only the first six words of a surface state; more that a driver
+            // gives are idle.
             const auto state = Take(rest, generation_ >= kSeventhGeneration ? 8 : 6);
             if (const uint32_t index = r[1] >> 16) {
                 StageState(
@@ -254,7 +257,7 @@ private:
         if (OpeningOf(record[0] & 0x7FFFFFFF) != opening)
             Refuse("this command is not the one that the record before it names");
         if (opening == kSetHeapBases) {
-            // The general heap and the indirect data may be absent.
+            // The general heap and the indirect data may be absent, the others may not.
             if (const uint32_t general = Bits(record[1], 15, 0))
                 w.at(1) |= AddressOf(general, 0);
             if (const uint32_t indirect = Bits(record[2], 31, 16))
@@ -407,7 +410,7 @@ private:
         }
     }
 
-    // Time goes on by a tick with each look at it.
+    // Writes what a flush asks for. Time goes on by a tick whenever it is written.
     void WriteAfterFlush(uint32_t what, const Words& w, uint32_t addressWord) {
         constexpr uint32_t kValue = 1;
         if (what == kValue)
@@ -453,7 +456,7 @@ private:
         dispatch.heap = run_.MemoryAt(dynamicBase_);
 
         const Words entries = TableAt(Above(d[3], 5));
-        // In a table without any marks, the entries count whose states have come.
+        // In a table without any marks, those entries count whose surface states have come.
         const bool hasMarks =
             std::ranges::any_of(entries, [](uint32_t entry) { return Bits(entry, 4, 0) != 0; });
         for (uint32_t entry = 0; entry < entries.size(); ++entry) {
@@ -469,9 +472,9 @@ private:
         }
     }
 
-    // A table in the tail doesn't tell its length: it is taken to end where the states begin, or
-    // at the first word that is no entry. Entries without marks name one state after the other,
-    // whether it has come or not.
+    // Answers a binding table. One in the tail doesn't tell its length: it is taken to end where
+    // the states begin, or at the first word that is no entry. Entries without marks name one state
+    // after the other, whether it has come or not.
     Words TableAt(uint32_t offset) const {
         if (tables_.contains(offset))
             return tables_.at(offset);
@@ -493,7 +496,7 @@ private:
         surface.memory = run_.MemoryAt(surface.address);
         const uint64_t lastRow =
             isMediaForm ? DecodeMediaForm(surface) : DecodePlainForm(s, surface);
-        // Old states don't tell of tiles.
+        // Surface states of the old engine don't tell of tiles.
         if (engine_ == kOld)
             surface.tiling = ETiling::Linear;
         // A plane may begin amid a row of tiles.
@@ -506,7 +509,7 @@ private:
         return surface;
     }
 
-    // These answer the last row that is reached.
+    // DecodeMediaForm and DecodePlainForm answer the last row that is reached.
     uint64_t DecodeMediaForm(SBoundSurface& surface) const {
         constexpr ETiling kTilings[] = {ETiling::Linear, ETiling::Linear, ETiling::X, ETiling::Y};
         const Words& s = surface.words;
@@ -522,7 +525,8 @@ private:
     uint64_t DecodePlainForm(Words s, SBoundSurface& surface) const {
         constexpr uint32_t kLargestElement = 16;
         SSurfaceState state = SSurfaceState::Decode(s, surface.isWritten, generation_);
-        // No element is as large as a row: such a buffer is told as a surface is.
+        // No element of a buffer is as large as a row. A buffer that says so is described as a
+        // surface would be.
         if (state.type == ESurfaceType::Buffer && state.pitch > kLargestElement) {
             s[0] = Bits(s[0], 28, 0) | uint32_t(ESurfaceType::Plane) << 29;
             state = SSurfaceState::Decode(s, surface.isWritten, generation_);
@@ -548,8 +552,8 @@ private:
     Words words_;
     Words tail_;
     SMediaBatch run_;
-    std::map<uint32_t, Words> tables_;  // by their offset
-    std::map<uint32_t, SState> states_; // by their offset in units
+    std::map<uint32_t, Words> tables_;  // by their offset in the tail
+    std::map<uint32_t, SState> states_; // by their offset, counted in states
 
     bool hasWaited_ = false;
     bool isMediaSelected_ = false;

@@ -20,24 +20,24 @@ inline constexpr uint32_t kEnhancementNode = 3;
 
 struct SMediaCommand {
     std::string_view name;
-    std::vector<uint32_t> words; // with their addresses
+    std::vector<uint32_t> words; // with their addresses filled in
 };
 
 struct SBoundSurface {
-    // Of four bytes, wherever the surface begins in its tile.
+    // Reads a pixel of four bytes, wherever the surface begins in its tile.
     uint32_t ReadPixel(uint32_t x, uint32_t y) const;
 
     std::vector<uint32_t> words;
     uint32_t address = 0;
-    std::span<uint8_t> memory; // from there to the end of the allocation
+    std::span<uint8_t> memory; // from the address to the end of the allocation
     bool isWritten = false;
     bool isMediaForm = false;
     uint32_t format = 0;
-    uint32_t width = 0; // of a buffer, its bytes
+    uint32_t width = 0; // for a buffer, its size in bytes
     uint32_t height = 0;
     uint32_t pitch = 0;
     ETiling tiling = ETiling::Linear;
-    uint32_t firstColumn = 0; // from the address on
+    uint32_t firstColumn = 0; // counted from the address on
     uint32_t firstRow = 0;
 };
 
@@ -46,22 +46,22 @@ struct SMediaDispatch {
     std::vector<uint32_t> descriptor;
     std::vector<uint8_t> kernel; // its first 16 bytes
     std::vector<uint8_t> constants;
-    std::vector<uint32_t> samplers;                 // sixteen of four words
-    std::span<uint8_t> heap;                        // what samplers and constants point into
-    std::map<uint32_t, SBoundSurface> surfaces;     // by entry of the binding table
-    std::vector<std::vector<uint32_t>> objects;     // the inline data of each
-    std::vector<std::vector<uint32_t>> objectHeads; // and the words before it
+    std::vector<uint32_t> samplers;                 // sixteen samplers of four words
+    std::span<uint8_t> heap;                        // samplers and constants point into it
+    std::map<uint32_t, SBoundSurface> surfaces;     // by their entry in the binding table
+    std::vector<std::vector<uint32_t>> objects;     // the inline data of each object
+    std::vector<std::vector<uint32_t>> objectHeads; // the words before that data
 };
 
 struct SMediaBatch {
     std::vector<SMediaCommand> Find(std::string_view name) const;
-    // From the address to the end of its allocation.
+    // Answers the memory from the address to the end of its allocation.
     std::span<uint8_t> MemoryAt(uint32_t address) const;
 
     uint32_t node = 0;
     std::vector<uint32_t> header;
     std::vector<SListedMemory> allocations;
-    // Of both levels, without records, idle words and media objects.
+    // The commands of both levels, without records, idle words and media objects.
     std::vector<SMediaCommand> commands;
     std::vector<SMediaDispatch> dispatches;
 };
@@ -69,18 +69,20 @@ struct SMediaBatch {
 struct SMediaSubmission {
     const SBatch& batch;
     std::span<const D3DDDI_PATCHLOCATIONLIST> patches;
-    // The end of the command buffer that the header reserves, and where it begins, in bytes.
+    // The part at the end of the command buffer that the header reserves, and where it begins, in
+    // bytes.
     std::span<const uint32_t> tail;
     uint32_t tailOffset = 0;
     uint32_t node = 0;
     uint32_t generation = 0;
-    // What some adapters want: memory behind the end of a second-level batch, and a wait for
+    // Some adapters need more: memory behind the end of a second-level batch, and a wait for
     // earlier work before the heaps' bases change.
     bool readsBehindBatches = false;
     bool waitsBeforeBases = false;
 };
 
-// The bytes of tail that the header asks for; -1 when it is no batch for these engines.
+// Answers the size in bytes of the tail that the header asks for, and -1 when the words are no
+// batch for these engines.
 int32_t GetMediaTailSize(std::span<const uint32_t> words, uint32_t node);
 SMediaBatch RunMediaBatch(
     const SMediaSubmission& submission, std::map<uint32_t, uint32_t>& registers);

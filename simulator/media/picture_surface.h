@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// Of a frame or of one of its fields.
+// The rows of a frame, or of one of its fields.
 enum class ERows { All, Top, Bottom };
 
 class CPictureSurface {
@@ -17,8 +17,8 @@ public:
     uint32_t Width() const { return width_; }
     uint32_t Height() const { return height_; }
 
-    // Each touches what surface and planes have in common, in whole macroblocks. No plane may run
-    // into another.
+    // Load and Store touch what surface and planes have in common, in whole macroblocks. No plane
+    // may run into another.
     void Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
     void Store(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
 

@@ -1,4 +1,5 @@
-// The addresses in the command PipeBuffers, which has two forms; 0 for none.
+// Reads the addresses in the command PipeBuffers, which has two forms. An absent buffer has address
+// 0.
 #pragma once
 
 #include "simulator/gpu/bits.h"
@@ -16,7 +17,8 @@ public:
     uint32_t BeforeDeblocking() const { return At(1, 1); }
     uint32_t AfterDeblocking() const { return At(2, 4); }
     uint32_t PictureToEncode() const { return At(3, 7); }
-    // Of each macroblock, what a pass tells the next, and what it is told.
+    // The buffers with a status of each macroblock: the one that this pass writes for the next, and
+    // the one that it reads.
     uint32_t WrittenStatus() const { return At(4, 10); }
     uint32_t ReadStatus() const { return At(23, 52); }
     uint32_t Reference(uint32_t store) const { return At(7 + store, 19 + 2 * store); }

@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t kMpeg2 = 0;
 constexpr uint32_t kErrorRegister = 0x12400;
 
-// The records of a slice's macroblocks are the work of kernels, and none runs here.
+// Whether a slice's records of macroblocks are still empty. They are the work of kernels, and none
+// runs here.
 bool IsUnwritten(std::span<const uint8_t> records) {
     constexpr size_t kRecordSize = 64;
     return records.size() >= kRecordSize && std::ranges::max(records.first(kRecordSize)) == 0;
@@ -98,7 +99,8 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "PipeMode") {
         codec_ = Bits(command[1], 1, 0);
     } else if (name == "VideoSurface") {
-        // Up to the last row that the picture is known to have: of its first chroma plane, if any.
+        // The surface counts up to the last row that the picture is known to have: the last of its
+        // first chroma plane, if any.
         const uint32_t height =
             (isGeneration6_ ? Bits(command[2], 31, 19) : Bits(command[2], 31, 18)) + 1;
         const uint32_t chromaEnd = Bit(command[3], 27) ? Bits(command[4], 13, 0) + height / 2 : 0;
@@ -123,7 +125,7 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "Copy") {
         const auto source = Read(copySource_, Bits(command[2], 27, 0), Bits(command[1], 22, 0));
         const SRegion destination = memory_.From(copyDestination_, "the destination");
-        // Who refers to the copy of a picture refers to that picture.
+        // A picture that refers to the copy refers to the original.
         if (const auto copied = leftData_.targets.find(copySource_.start);
             copied != leftData_.targets.end())
             leftData_.targets[copyDestination_] = copied->second;

@@ -13,12 +13,13 @@ namespace sim {
 
 class CVideoEngine {
 public:
-    // A program that plays video sets it to DecodePicture, for all engines.
+    // Makes the pixels of pictures. A program that plays video sets it to DecodePicture, for all
+    // engines.
     static inline DecodePictureFunction decodePicture = nullptr;
 
-    // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
-    // Commands that have run are added to `log`, those of second-level batches behind their jump.
-    // `leftData` lasts from batch to batch.
+    // `errors` is the value of the engine's error register; other registers hold 0 unless
+    // `registers` has them. Commands that have run are added to `log`, those of second-level
+    // batches behind their jump. `leftData` lasts from batch to batch.
     CVideoEngine(const SBatch& batch, uint32_t generation, uint32_t errors,
         const std::map<uint32_t, uint32_t>& registers, CLeftData& leftData,
         std::vector<SVideoCommand>* log)
@@ -26,13 +27,13 @@ public:
           registers_(registers), leftData_(leftData), log_(log), picture_{memory_, generation, {}} {
     }
 
-    // Throws eu::CRefusal.
+    // Throws eu::CRefusal for what the engine can't execute.
     void Run(std::vector<SVideoCommand> commands);
 
 private:
     struct SRange {
         uint32_t start = 0;
-        uint32_t end = 0; // 0 for none but the allocation's
+        uint32_t end = 0; // 0 if only the allocation's end counts
     };
 
     void RunLevel(std::vector<SVideoCommand> commands, bool isSecondLevel);
@@ -54,7 +55,8 @@ private:
     SVideoPicture picture_;
 
     uint32_t codec_ = ~0u;
-    bool awaitsMacroblocks_ = false; // of a slice whose header has been inserted
+    // Whether a slice's header has been inserted, but no macroblocks yet.
+    bool awaitsMacroblocks_ = false;
     uint32_t surfaceBytes_ = 0;
     SRange bitstream_;
     SRange coefficients_;

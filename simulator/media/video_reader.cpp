@@ -15,7 +15,7 @@ constexpr uint32_t kPage = 4096;
 struct SForm {
     uint32_t opcode; // the upper half of the first word
     std::string_view name;
-    std::array<uint32_t, 3> lengths; // in words; without any, every length
+    std::array<uint32_t, 3> lengths; // in words; without any, every length is right
     uint32_t firstAddress = 0;
     uint32_t keptBits = 6;
 };
@@ -89,7 +89,8 @@ const SForm& FormOf(uint32_t header) {
     return *form;
 }
 
-// A bound may lie at the end of the allocation's last page.
+// Answers the address of an offset in an allocation. One that is an upper bound may lie at the end
+// of the allocation's last page.
 uint32_t Resolve(const SBatch& batch, uint32_t index, uint32_t offset, bool mayBeBound) {
     if (index >= batch.allocations.size() || !batch.allocations[index].address)
         Refuse("an address in entry ", index, " of the allocation list, which is empty");

@@ -16,15 +16,15 @@ struct SVideoCommand {
 
     std::string_view name;
     std::vector<uint32_t> words;
-    // Of a slice or a macroblock that has run: the bytes that it addresses.
+    // The bytes that the command addresses, if it is a slice or a macroblock that has run.
     std::vector<uint8_t> data;
 };
 
-// Both leave idle words out, and throw eu::CRefusal for what is no command, has a length that the
-// command can't have, or names memory that isn't there.
+// Both functions leave idle words out. They throw eu::CRefusal for what is no command, has a length
+// that the command can't have, or names memory that isn't there.
 std::vector<SVideoCommand> ReadVideoBatch(
     const SBatch& batch, std::span<const D3DDDI_PATCHLOCATIONLIST> patches);
-// Up to its end, which it must have.
+// Reads a batch up to the command that ends it, which it must have.
 std::vector<SVideoCommand> ReadSecondLevelVideoBatch(std::span<const uint8_t> bytes);
 
 } // namespace sim

@@ -1,5 +1,5 @@
 // An open adapter, as the runtime holds it. Of the driver it knows `OpenAdapter` and the tables
-// that come of it.
+// that this answers.
 #pragma once
 
 #include <stdexcept>
@@ -12,7 +12,7 @@
 
 namespace sim {
 
-// What the application's side throws when the driver answers with a failure.
+// The application's side throws this when the driver answers with a failure.
 struct CCallFailed : std::runtime_error {
     CCallFailed(const std::string& call, HRESULT result);
 
@@ -23,7 +23,8 @@ void Check(HRESULT result, const char* call);
 
 using OpenAdapterFunction = HRESULT (*)(D3DDDIARG_OPENADAPTER*);
 
-// The one export of the library of this build. It stays loaded until the process ends.
+// Answers the one function that the library of this build exports. The library stays loaded until
+// the process ends.
 OpenAdapterFunction LoadDriver();
 
 struct SRuntimeVersion {

@@ -16,22 +16,23 @@ using eu::kGeneration7_5;
 class CAdapterBlock {
 public:
     static constexpr uint32_t kSize = 1323;
-    // Below HKEY_LOCAL_MACHINE.
+    // The key lies below HKEY_LOCAL_MACHINE.
     static constexpr char kRegistryKey[] = R"(SYSTEM\CurrentControlSet\Control\Video\0000)";
 
-    // An adapter with shader model 3, float formats, several targets, vertex processing and
-    // occlusion queries, and without any workaround.
+    // Describes an adapter with shader model 3, float formats, several targets, vertex processing
+    // and occlusion queries, and without any workaround.
     explicit CAdapterBlock(uint32_t generation);
 
     uint32_t Generation() const;
     void SetBuildNumber(uint16_t number);
 
-    // Words are four bytes each, counted from the start of the block.
+    // `word` counts words of four bytes from the start of the block.
     bool IsSet(uint32_t word, uint32_t bit) const;
     void SetBit(uint32_t word, uint32_t bit, bool isSet = true);
 
-    // Unless the driver says that it orders GPU contexts by semaphores, both inside the decoders
-    // and between them and blits, the kernel-mode driver goes by the allocations that batches name.
+    // Whether the kernel-mode driver orders GPU contexts by the allocations that batches name. It
+    // does unless the driver says that it orders them by semaphores, both inside the decoders and
+    // between them and blits.
     bool OrdersContextsByAllocation() const { return !IsSet(21, 26) || !IsSet(23, 3); }
 
     uint32_t ValueAt(uint32_t byteOffset) const;

@@ -57,7 +57,8 @@ private:
     bool IsPackedVideo() const { return IsIn(r_.format, 35, 38); }
     bool IsStencil() const { return r_.usage & R::kStencil; }
 
-    // Otherwise each sample has a slice of its own.
+    // Whether the samples of a pixel lie side by side. Otherwise each sample has a slice of its
+    // own.
     bool AreSamplesInterleaved() const {
         return !isSeventh_ || r_.usage & (R::kDepth | R::kStencil);
     }
@@ -80,7 +81,8 @@ private:
         }
     }
 
-    // Some adapters say so of all surfaces, and some of those whose sizes are no powers of two.
+    // Whether a surface of generation 6 has a vertical alignment of 2 rather than 4. Some adapters
+    // want that for all surfaces, and some for those whose sizes are no powers of two.
     bool HasShortRowsOnSixth() const {
         const bool hasOddSize = !std::has_single_bit(r_.width) || !std::has_single_bit(r_.height);
         return r_.samples < 2 && (r_.bitsPerPixel == 96 || adapter_.IsSet(46, 14) ||
@@ -133,7 +135,8 @@ private:
         return ToRows(AlignedHeight(0) + AlignedHeight(1) + (isSeventh_ ? 12 : 11) * r_.alignY);
     }
 
-    // Level 1 lies below level 0, level 2 beside level 1, and the others below level 2.
+    // Places the mip levels: level 1 lies below level 0, level 2 beside level 1, and the others
+    // below level 2.
     bool FillLevels() {
         uint32_t lowerRight = 0;
         for (uint32_t level = 1; level <= r_.lastLevel; ++level) {
@@ -160,7 +163,7 @@ private:
         return true;
     }
 
-    // The slices of level n lie in rows of 2^n.
+    // Places the slices of a volume: those of level n lie in rows of 2^n.
     bool FillVolume() {
         uint64_t bytes = 0;
         uint64_t rows = 0;
@@ -176,7 +179,7 @@ private:
         return true;
     }
 
-    // The sampler reads beyond the last row of some formats.
+    // Adds rows for formats of which the sampler reads beyond the last row.
     uint64_t PaddedRows(uint64_t rows) const {
         const bool readsAhead = IsPackedVideo() || r_.bitsPerPixel == 96 || r_.bitsPerPixel == 48;
         return (rows + (readsAhead ? 2 : 0) + 1) / 2 * 2;

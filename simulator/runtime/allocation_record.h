@@ -12,7 +12,7 @@ namespace sim {
 class CAdapterBlock;
 
 struct SAllocationRecord {
-    enum : uint32_t { kVolume = 3, kCube = 4, kBuffer = 6 }; // types
+    enum : uint32_t { kVolume = 3, kCube = 4, kBuffer = 6 }; // values of `type`
     enum : uint32_t {                                        // placement
         kTiledX = 1 << 0,
         kTiledY = 1 << 1,
@@ -38,7 +38,7 @@ struct SAllocationRecord {
     uint32_t client;
     uint32_t type;
     uint32_t format;
-    uint32_t bitsPerPixel; // of a block, where there are blocks
+    uint32_t bitsPerPixel; // of a whole block, where there are blocks
     uint32_t placement;
     uint32_t usage;
     uint32_t alignmentRequests;

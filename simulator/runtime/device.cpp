@@ -105,7 +105,8 @@ constexpr std::pair<UINT, UINT> kDefaultSamplerStates[] = {
     {D3DTSS_SRGBTEXTURE, FALSE},
 };
 
-// What an interface has it sends; the driver never hears of the states of later ones.
+// The last states that an interface knows. The runtime sends those, and the driver never hears of
+// the states of later interfaces.
 struct SKnownStates {
     UINT lastRenderState = ~0u;
     UINT lastStageState = ~0u;
@@ -129,7 +130,7 @@ D3DDDI_SHADERCONSTRANGE RangeOf(UINT first, const std::vector<Value>& values) {
     return {first, static_cast<UINT>(values.size())};
 }
 
-// The runtime hands on what the driver says that it has made.
+// Refuses a success without an object: the runtime hands on what the driver says that it has made.
 void CheckCreated(HANDLE object) {
     if (!object)
         eu::Refuse("success without an object");
@@ -255,7 +256,8 @@ void CDevice::SetClipPlane(UINT index, const Float4& plane) {
     Do("SetClipPlane", &Funcs::pfnSetClipPlane, {index, {plane[0], plane[1], plane[2], plane[3]}});
 }
 
-// The driver learns of a projection only the W of its two planes: it chooses the kind of fog by it.
+// Of a projection the driver learns only the W of its two planes, by which it chooses the kind of
+// fog.
 void CDevice::SetTransform(ETransform which, const Matrix& m) {
     transforms_[static_cast<size_t>(which)] = m;
     if (which != ETransform::Projection || m[2][2] == 0 || m[2][2] == m[2][3])
@@ -387,7 +389,8 @@ bool CDevice::IsPretransformed() const {
            });
 }
 
-// A driver with vertex shaders never hears of the fixed vertex functions.
+// Sets a shader in place of the fixed vertex functions, of which a driver with vertex shaders never
+// hears.
 void CDevice::PrepareVertexFunctions() {
     const auto found = declarations_.find(declaration_);
     const bool isFixed = !vertexShader_ && found != declarations_.end() && !IsPretransformed();

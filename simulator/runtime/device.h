@@ -42,7 +42,7 @@ struct SLocked {
     UINT slicePitch = 0;
 };
 
-// Elements of a declaration that follow one another in stream 0.
+// An element of a declaration. Elements follow one another in stream 0.
 struct SElement {
     D3DDECLTYPE type;
     D3DDECLUSAGE usage;
@@ -63,7 +63,7 @@ public:
     HANDLE Handle() const { return handle_; }
     const Funcs& Functions() const { return functions_; }
 
-    // Call(&D3DDDI_DEVICEFUNCS::pfnBlt, &arguments)
+    // Calls an entry of the table: Call(&D3DDDI_DEVICEFUNCS::pfnBlt, &arguments)
     template <class... Arguments>
     HRESULT Call(
         DdiFunction<Arguments...> Funcs::*entry, std::type_identity_t<Arguments>... arguments) {
@@ -94,7 +94,7 @@ public:
     // `flags` are D3DDDI_LOCKFLAGS.
     SLocked Lock(SResource* resource, UINT subresource = 0, UINT flags = 0);
     void Unlock(SResource* resource, UINT subresource = 0);
-    // A whole subresource, row after row without padding.
+    // Writes a whole subresource, row after row without padding.
     void Write(SResource* resource, SBytes data, UINT subresource = 0);
     std::vector<BYTE> ReadBytes(SResource* resource, UINT subresource = 0);
     template <class Value>
@@ -104,10 +104,10 @@ public:
         std::memcpy(values.data(), bytes.data(), values.size() * sizeof(Value));
         return values;
     }
-    // For formats of up to 32 bits. Several samples are resolved first.
+    // Reads formats of up to 32 bits. Several samples are resolved first.
     SImage ReadPixels(SResource* resource, UINT subresource = 0);
 
-    // The whole of one onto the whole of the other; `flags` are D3DDDI_BLTFLAGS.
+    // Copies the whole of one surface onto the whole of the other; `flags` are D3DDDI_BLTFLAGS.
     void Blt(SResource* source, SResource* destination, UINT flags = 0);
     void UpdateTexture(SResource* source, SResource* destination);
     void GenerateMipSubLevels(
@@ -120,13 +120,14 @@ public:
     }
     void SetTextureStageState(UINT stage, UINT state, UINT value);
     void SetTexture(UINT stage, SResource* texture);
-    // Target 0 brings a viewport and a scissor rectangle of its size.
+    // Setting target 0 also sets a viewport and a scissor rectangle of its size.
     void SetRenderTarget(UINT index, SResource* target, UINT subresource = 0);
     void SetDepthStencil(SResource* surface);
     void SetViewport(UINT x, UINT y, UINT width, UINT height, float minZ = 0, float maxZ = 1);
     void SetScissorRect(const RECT& rectangle);
     void SetClipPlane(UINT index, const Float4& plane);
-    // For draws without a vertex shader. Nothing is lit; colours and coordinates pass through.
+    // Transformations count for draws without a vertex shader. Nothing is lit; colours and
+    // coordinates pass through.
     void SetTransform(ETransform which, const Matrix& matrix);
 
     // --- Shaders. A null handle stands for the fixed functions.
@@ -146,30 +147,31 @@ public:
     // --- Vertices
     HANDLE CreateVertexDeclaration(const std::vector<D3DDDIVERTEXELEMENT>& elements);
     void SetVertexDeclaration(HANDLE declaration);
-    // Both in one: SetVertexFormat({{D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITIONT}, ...})
+    // Creates and sets a declaration: SetVertexFormat({{D3DDECLTYPE_FLOAT4,
+    // D3DDECLUSAGE_POSITIONT}, ...})
     void SetVertexFormat(const std::vector<SElement>& elements);
     void SetStreamSource(UINT stream, SResource* buffer, UINT offset, UINT stride);
     void SetStreamSourceFreq(UINT stream, UINT frequency);
     void SetIndices(SResource* buffer);
 
-    // --- Drawing. Without rectangles the viewport is cleared.
+    // --- Drawing. Clear without rectangles clears the viewport.
     void Clear(UINT flags, D3DCOLOR colour, float depth = 1, UINT stencil = 0,
         std::vector<RECT> rectangles = {});
     void DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT count);
     void DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT baseVertex, UINT leastIndex,
         UINT vertexCount, UINT firstIndex, UINT count);
-    // From the program's own memory; the stride is the size of an element.
+    // These draw from the program's own memory; the stride is the size of an element.
     void DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, SBytes vertices);
     void DrawIndexedPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, SBytes indices, SBytes vertices);
     void Flush();
-    // Answers what is on the screen then.
+    // Shows the source and answers what is on the screen then.
     const SImage& Present(SResource* source);
 
     // --- Queries
     HANDLE CreateQuery(D3DDDIQUERYTYPE type);
     void BeginQuery(HANDLE query);
     void EndQuery(HANDLE query);
-    // Flushes and waits.
+    // Flushes, and waits for the query's answer.
     template <class Value>
     Value QueryResult(HANDLE query) {
         Value value = {};
@@ -210,11 +212,11 @@ private:
     std::vector<HANDLE> queries_;
 
     HANDLE declaration_ = nullptr;
-    HANDLE vertexShader_ = nullptr;        // the program's
-    HANDLE driversVertexShader_ = nullptr; // that one, or one that stands for the fixed functions
+    HANDLE vertexShader_ = nullptr;        // the program's shader
+    HANDLE driversVertexShader_ = nullptr; // the same, or one that stands for the fixed functions
     HANDLE pixelShader_ = nullptr;
     std::array<Matrix, 3> transforms_ = {kIdentity, kIdentity, kIdentity};
-    Matrix firstConstants_ = {}; // the program's, while a transformation takes their place
+    Matrix firstConstants_ = {}; // the program's own, while a transformation takes their place
     bool areConstantsDisplaced_ = false;
 };
 

@@ -31,7 +31,8 @@ SResource* CDevice::CreateResource(const SResourceDescription& description) {
     arguments.Format = description.format;
     arguments.Pool = description.pool;
     arguments.MultisampleType = description.samples;
-    // The runtime takes formats that it doesn't know for a byte a texel.
+    // The runtime takes formats that it doesn't know for formats of a byte a texel, and computes
+    // the pitch accordingly.
     std::vector<D3DDDI_SURFACEINFO> surfaces = resource->subresources;
     for (D3DDDI_SURFACEINFO& surface : surfaces) {
         if (description.format == FourCc("ATI1") || description.format == FourCc("ATI2"))
@@ -94,7 +95,7 @@ void CDevice::Destroy(SResource* resource) {
     Check(result, "DestroyResource");
 }
 
-// System memory is the runtime's own; the driver is only told.
+// Resources in system memory lie in the runtime's own memory; the driver is only told of the lock.
 SLocked CDevice::Lock(SResource* resource, UINT subresource, UINT flags) {
     const bool isOwn = !resource->systemMemory.empty();
     D3DDDIARG_LOCK arguments = {};

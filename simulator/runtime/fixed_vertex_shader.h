@@ -1,4 +1,4 @@
-// The vertex shader that the runtime gives a driver in place of the fixed vertex functions.
+// Makes the vertex shader that the runtime gives a driver in place of the fixed vertex functions.
 #pragma once
 
 #include <span>
@@ -8,8 +8,8 @@
 
 namespace sim {
 
-// It transforms the position by constants 0 to 3 and passes on colours, coordinates and point size.
-// The fog factor is the alpha of the second colour.
+// The shader transforms the position by constants 0 to 3 and passes on colours, coordinates and
+// point size. The fog factor is the alpha of the second colour.
 std::vector<UINT> FixedVertexShader(std::span<const D3DDDIVERTEXELEMENT> elements);
 
 } // namespace sim

@@ -17,7 +17,7 @@ void CGpuQueues::Signal(Context context, Semaphores semaphores) {
 }
 
 void CGpuQueues::Wait(Context context, Semaphores semaphores) {
-    // One that is named several times has to be signalled as often.
+    // A semaphore that is named several times has to be signalled as often.
     for (std::shared_ptr<SSemaphore>& semaphore : semaphores)
         Add(context, {EKind::Wait, submitted_, {}, {}, {std::move(semaphore)}});
 }
@@ -55,7 +55,8 @@ void CGpuQueues::RunFirst(Context context) {
     }
 }
 
-// The first that was asked for. Whoever waits for others already can give none.
+// Runs the context that signals the semaphore, up to the first signal that was asked for. A context
+// that already waits for others can give none.
 bool CGpuQueues::RunSignalFor(const SSemaphore& semaphore) {
     Context giver = nullptr;
     uint64_t first = ~uint64_t{0};
@@ -120,7 +121,7 @@ void CGpuQueues::RunAhead(uint32_t left) {
     }
 }
 
-// Up to the end of a batch, as far as that goes.
+// Runs one context up to the end of a batch, or as far as it can go.
 bool CGpuQueues::RunOne() {
     std::vector<Context> ready;
     for (const auto& [context, queue] : queues_) {

@@ -25,31 +25,32 @@ public:
     using Context = const void*;
     using Semaphores = std::vector<std::shared_ptr<SSemaphore>>;
 
-    // 0 runs batches as they were submitted, 1 the newest context's first and the others as late as
-    // the semaphores allow. Any other number makes each choice by chance.
+    // Chooses the order of contexts: 0 runs batches as they were submitted, 1 the newest context's
+    // first and the others as late as the semaphores allow. Any other number makes each choice by
+    // chance.
     uint32_t seed = 1;
     std::function<void(const std::string&)> onFault;
 
-    // Answers the number of the batch, from 1 on. It runs behind those in `earlier`.
+    // Answers the number of the batch, from 1 on. It runs only behind the batches in `earlier`.
     uint64_t Submit(Context context, std::function<void()> run, std::vector<uint64_t> earlier = {});
     void Signal(Context context, Semaphores semaphores);
     void Wait(Context context, Semaphores semaphores);
 
     uint64_t SubmittedCount() const { return submitted_; }
     bool HasRun(uint64_t batch) const { return batch <= submitted_ && !pending_.contains(batch); }
-    // Runs all that need not wait, until no more than so many batches are left.
+    // Runs everything that need not wait, until no more than `left` batches are left.
     void RunAhead(uint32_t left);
     // Runs that batch, and of all others only what it waits for. Work that waits for a signal which
-    // nobody has asked for is a fault, and goes on all the same.
+    // nobody will give is a fault, and goes on all the same.
     void RunUpTo(uint64_t batch);
-    // All that the context was given; without a context, that of all.
+    // Runs everything that the context was given; without a context, everything.
     void Finish(Context context = nullptr);
 
 private:
     enum class EKind { Batch, Signal, Wait };
     struct SEntry {
         EKind kind;
-        uint64_t batch = 0; // for a semaphore the last one before it
+        uint64_t batch = 0; // for a signal or wait, the last batch before it
         std::function<void()> run;
         std::vector<uint64_t> earlier;
         Semaphores semaphores;
@@ -59,9 +60,9 @@ private:
     bool MustWait(const SEntry& entry) const;
     void Add(Context context, SEntry entry);
     void RunFirst(Context context);
-    // With the work of others that it waits for.
+    // Runs the context's first entry, after the work of others that it waits for.
     void ForceFirst(Context context);
-    // Both answer false when nothing leads there.
+    // Run what an entry waits for. They answer false when that can't be reached.
     bool RunWhatComesBefore(const SEntry& entry);
     bool RunSignalFor(const SSemaphore& semaphore);
     bool RunOne();
@@ -69,7 +70,7 @@ private:
 
     std::map<Context, Queue> queues_;
     std::map<uint64_t, Context> pending_;
-    std::set<Context> forced_; // those that others wait for just now
+    std::set<Context> forced_; // contexts that others wait for just now
     Context newest_ = nullptr;
     uint64_t submitted_ = 0;
     std::minstd_rand chance_;

@@ -22,7 +22,7 @@ struct SRotationEscape {
 };
 static_assert(sizeof(SRotationEscape) == 40);
 
-// The kernel-mode driver looks at the size before it believes the rest.
+// Checks an escape's size and code: the kernel-mode driver does so before it believes the rest.
 void CheckEscape(std::span<const uint8_t> data, UINT flags) {
     constexpr uint32_t kHeaderBytes = 16;
     constexpr struct {
@@ -37,16 +37,17 @@ void CheckEscape(std::span<const uint8_t> data, UINT flags) {
         Refuse("an escape of ", data.size(), " bytes with code ", header[2], ", flags ", flags);
 }
 
-// The GPU's view of a pixel, so that what is on the screen owes nothing to the aperture.
+// Answers a pixel's place as the GPU sees it, so that what is on the screen owes nothing to the
+// aperture.
 uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
     const SAllocationRecord& record = surface.Record();
     const uint32_t column = x * record.bitsPerPixel / 8;
     return &surface.Bytes()[TiledOffset(record.Tiling(), record.pitch[1], column, y)];
 }
 
-// The runtime has called the driver on this thread, or a test in its place.
+// Whether the runtime, or a test in its place, has called the driver on this thread.
 thread_local bool isOfRuntime = false;
-// A callback inside the current entry has said that the device is gone.
+// Whether a callback inside the current entry has said that the device is gone.
 thread_local bool isRemoved = false;
 
 HRESULT Watch(HRESULT result) {
@@ -61,7 +62,8 @@ void CKernelMode::BeginEntry() {
     isRemoved = false;
 }
 
-// The runtime tells the program of a lost device only when it hears of it.
+// Reports an entry that fails without saying that the device is gone: the runtime tells the program
+// of a lost device only when it hears of it.
 void CKernelMode::EndEntry(HRESULT answer) const {
     if (isRemoved && answer < 0 && answer != D3DERR_DEVICEREMOVED)
         Report("an entry hides that the device is gone");
@@ -76,7 +78,7 @@ CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
 
 CKernelMode::~CKernelMode() = default;
 
-// No exception may travel through the driver.
+// Every callback goes through here, because no exception may travel through the driver.
 template <ECallback kKind, auto kMember, class Argument>
 HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
     CKernelMode& self = *static_cast<SHandle*>(handle)->self;
@@ -91,7 +93,8 @@ HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
         ++self.calls_[static_cast<size_t>(kKind)];
         ++self.calls_[static_cast<size_t>(ECallback::Any)];
         const bool mustFail = self.MustFail(kKind);
-        // Nobody could do that again: only a device that is lost refuses it.
+        // An unlock that has failed could not be done again, so it takes place all the same: only a
+        // lost device refuses it.
         if (kKind == ECallback::Unlock || !mustFail) {
             const HRESULT result = (self.*kMember)(argument);
             if (!mustFail)

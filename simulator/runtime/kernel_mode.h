@@ -74,7 +74,7 @@ struct SSubmission {
     std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
 };
 
-// What an overlay was told to show. A flip has no rectangles.
+// What an overlay was told to show. The rectangles of a flip are empty.
 struct SOverlayCall {
     ECallback kind;
     D3DKMT_HANDLE allocation;
@@ -89,59 +89,60 @@ public:
     CKernelMode(const CKernelMode&) = delete;
     ~CKernelMode();
 
-    // --- What a test may set.
+    // --- What a test may set
     CAdapterBlock adapterBlock;
     EExecution execution = EExecution::AtOnce;
     uint32_t lag = 8;
-    CGpuQueues queues; // its `seed` says which context goes on when several can
+    CGpuQueues queues; // their `seed` says which context goes on when several can
     uint32_t firstCommandBufferSize = 0x10000;
-    uint32_t largestCommandBufferSize = UINT32_MAX; // of those that a driver asks for later
+    uint32_t largestCommandBufferSize = UINT32_MAX; // for buffers that a driver asks for later
     bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
     bool keepsSubmissions = false;
-    // With the submissions are kept the commands that the video engine has run.
+    // The commands that the video engine has run, kept if submissions are.
     std::vector<SVideoCommand> videoCommands;
-    uint32_t videoErrors = 0; // its error register after each picture
-    // The same for the media pipeline and the enhancement engine. The listener hears of each batch
-    // when it has run, and may write what its kernels would have.
+    uint32_t videoErrors = 0; // the value of its error register after each picture
+    // The batches of the media pipeline and the enhancement engine, kept if submissions are. The
+    // listener hears of each batch when it has run, and may write what its kernels would have.
     std::vector<SMediaBatch> mediaBatches;
     std::function<void(const SMediaBatch&)> onMediaBatch;
     std::map<uint32_t, uint32_t> mediaRegisters;
-    uint32_t mediaGeneration = 0; // where it is not the adapter's
+    uint32_t mediaGeneration = 0; // if it is not the adapter's
     D3DDDI_RESIDENCYSTATUS residency = D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
-    // Escapes other than the question for the rotation; without it they succeed and say nothing.
+    // Answers escapes other than the question for the rotation. If it is empty, they succeed and
+    // say nothing.
     std::function<HRESULT(std::span<uint8_t> data)> answerEscape;
-    // Without it, faults go to the standard error stream.
+    // Takes faults. If it is empty, they go to the standard error stream.
     std::function<void(const std::string&)> onFault;
     // Gets the commands of each batch that runs, and each kernel when it runs for the first time.
     // TESK_LISTING=1 in the environment sends them to the standard output.
     std::function<void(const std::string&)> onListing;
 
-    // Lets `count` calls of that kind fail, from the one with this number on (1 is the next).
+    // Lets `count` calls of a kind fail, from call number `number` on (1 is the next).
     void FailCallback(uint32_t number, ECallback kind = ECallback::Any,
         HRESULT result = E_OUTOFMEMORY, uint32_t count = 1);
-    // Ends that. Answers whether a call did fail.
+    // Lets callbacks succeed again. Answers whether a call did fail.
     bool StopFailingCallbacks();
 
-    // Around each entry that the runtime calls on this thread.
+    // Called before and after each entry that the runtime calls on this thread.
     static void BeginEntry();
     void EndEntry(HRESULT answer) const;
 
     // Runs whatever is queued.
     void Finish();
 
-    // For a runtime that queues the program's calls. They may name memory that a discard replaces
-    // meanwhile, so nobody gets that memory until they are made and their batch has run.
+    // For a runtime that queues the program's calls. Queued calls may name memory that a discard
+    // replaces meanwhile, so nobody gets that memory until they are made and their batch has run.
     void NoteQueuedCall();
     void NoteMadeCall();
 
-    // --- What the driver is given.
+    // --- What the driver is given
     HANDLE AdapterHandle() { return &adapterHandle_; }
     HANDLE DeviceHandle() { return &deviceHandle_; }
     static const D3DDDI_ADAPTERCALLBACKS& AdapterCallbacks();
     static const D3DDDI_DEVICECALLBACKS& DeviceCallbacks();
 
-    // --- What it did.
+    // --- What the driver did
     uint32_t Calls(ECallback kind) const { return calls_[static_cast<size_t>(kind)]; }
     const SStatistics& Statistics() const { return statistics_; }
     const std::vector<SSubmission>& Submissions() const { return submissions_; }
@@ -151,7 +152,7 @@ public:
     std::vector<D3DKMT_HANDLE> AllocationsOf(HANDLE resource) const;
     size_t CountAllocations() const;
     size_t CountAllocatedBytes() const;
-    // Allocations, resources, contexts, semaphores and overlays.
+    // Counts allocations, resources, contexts, semaphores and overlays.
     size_t CountOpenObjects() const;
 
 private:
@@ -191,7 +192,7 @@ private:
         return S_OK;
     }
 
-    // kernel_mode_memory.cpp
+    // These are implemented in kernel_mode_memory.cpp.
     HRESULT Allocate(D3DDDICB_ALLOCATE* request);
     HRESULT Deallocate(const D3DDDICB_DEALLOCATE* request);
     HRESULT SetPriority(const D3DDDICB_SETPRIORITY* request);
@@ -205,15 +206,15 @@ private:
     uint32_t FindAddress(uint32_t size);
     D3DKMT_HANDLE Rename(D3DKMT_HANDLE handle, bool isUnreferenced);
 
-    // kernel_mode_batches.cpp
+    // These are implemented in kernel_mode_batches.cpp.
     HRESULT CreateContext(D3DDDICB_CREATECONTEXT* request);
     HRESULT DestroyContext(const D3DDDICB_DESTROYCONTEXT* request);
     HRESULT Render(D3DDDICB_RENDER* request);
     SContext& Context(HANDLE handle) const;
     void Queue(SContext& context, const D3DDDICB_RENDER& request);
-    // After whatever was submitted.
+    // Runs batches after a submission, as far as `execution` says.
     void GoOn();
-    // Those that an allocation names.
+    // The last batch of each context that uses an allocation.
     using LastBatches = std::map<const void*, uint64_t>;
     bool HasRun(const LastBatches& batches) const;
     bool HasRunNext(const void* context, uint64_t number) const;
@@ -232,7 +233,7 @@ private:
     D3DKMT_HANDLE nextHandle_ = 0x40000040;
     uint32_t nextAddress_ = kFirstAllocationAddress;
     std::map<D3DKMT_HANDLE, std::shared_ptr<CAllocation>> allocations_;
-    std::map<HANDLE, D3DKMT_HANDLE> resources_; // by the runtime's handle
+    std::map<HANDLE, D3DKMT_HANDLE> resources_; // by the runtime's handle of the resource
     uint64_t queuedCalls_ = 0;
     uint64_t madeCalls_ = 0;
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;

@@ -37,7 +37,7 @@ struct SMovingBuffer {
     }
 };
 
-// The last flush of a batch tells the driver that the batch has run.
+// Makes the write of a batch's last flush, which tells the driver that the batch has run.
 void WriteCompletion(const SBatch& batch) {
     constexpr uint32_t kRecordAndFlush = 8;
     for (size_t end = batch.words.size(); end >= kRecordAndFlush; --end) {
@@ -59,8 +59,8 @@ struct CKernelMode::SContext {
     uint32_t node = 0;
     std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
-    std::set<uint32_t> commandSizes; // each that the buffer has had, in words
-    std::deque<uint64_t> batches;    // from the last that has run on
+    std::set<uint32_t> commandSizes; // every size that the buffer has had, in words
+    std::deque<uint64_t> batches;    // the last that has run, and all behind it
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
 };
@@ -115,7 +115,7 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
     SContext& context = Context(request->hContext);
     if (request->CommandLength % 4 || request->CommandOffset)
         Refuse(request->CommandLength, " bytes of commands at ", request->CommandOffset);
-    // One that is not to run may only ask for other buffers.
+    // A batch without commands may only ask for other buffers, and must say that it is not to run.
     if (!request->CommandLength && !(request->Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering))
         Refuse("an empty batch");
     if (request->BroadcastContextCount)
@@ -149,7 +149,8 @@ bool CKernelMode::HasRun(const LastBatches& batches) const {
         batches, [this](const auto& last) { return queues.HasRun(last.second); });
 }
 
-// The first batch from that number on. Whatever the context was writing then is in it.
+// Whether the context's first batch from that number on has run. What the context was writing at
+// the time of that number is in it.
 bool CKernelMode::HasRunNext(const void* context, uint64_t number) const {
     const auto found = contexts_.find(const_cast<HANDLE>(context));
     if (found == contexts_.end())
@@ -173,15 +174,15 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     queued->number = queues.SubmittedCount() + 1;
     queued->batch.words.assign(words.begin(), words.end());
     queued->patches.assign(patches.begin(), patches.end());
-    // Video and overlay commands come with other headers or with patch lists.
+    // Batches for the video engine and overlays begin with other headers or have patch lists.
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
     context.commandSizes.insert(context.commands.size);
     context.batches.push_back(queued->number);
     while (context.batches.size() > 1 && queues.HasRun(context.batches[1]))
         context.batches.pop_front();
     if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
-        // A client keeps to the size that it knows when another has the buffer grow. Its tail ends
-        // there, and its last patch entry shows which size that is.
+        // When one client has the buffer grow, another keeps to the size that it knows. Its tail
+        // ends there, and its last patch entry shows which size that is.
         uint32_t end = context.commands.size;
         if (!patches.empty()) {
             const uint32_t last =
@@ -205,7 +206,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
             Refuse("a patch location at ", patch.PatchOffset);
         if (patch.SlotId >> 24)
             Refuse("a patch location for slot ", patch.SlotId);
-        // The end of a buffer is an address, too.
+        // The offset may be the buffer's size: the end of a buffer is an address, too.
         if (patch.AllocationOffset >
             Allocation(listed[patch.AllocationIndex].hAllocation).Bytes().size())
             Refuse("a patch location for offset ", patch.AllocationOffset, " of an allocation");
@@ -299,14 +300,14 @@ void CKernelMode::Run(const SQueuedBatch& queued) {
         return WriteCompletion(queued.batch);
     for (const auto& allocation : queued.memory)
         allocation->TakeFromAperture();
-    // Others may have drawn in between.
+    // Other contexts may have drawn in between, so the state is unknown.
     queued.context->gpu->ForgetState();
     std::vector<std::string> refusals;
     try {
         refusals = queued.context->gpu->Run(queued.batch);
     } catch (const eu::CRefusal& refusal) {
         refusals.push_back(refusal.what());
-        WriteCompletion(queued.batch); // or the driver would wait for ever
+        WriteCompletion(queued.batch); // else the driver would wait for ever
     }
     for (const auto& allocation : queued.memory)
         allocation->ShowInAperture();

@@ -12,12 +12,12 @@ namespace {
 
 using eu::Refuse;
 
-// Unmapped addresses between neighbours, so that no stray address hits another allocation.
+// So many addresses between allocations stay unmapped, so that no stray address hits a neighbour.
 constexpr uint32_t kGuardBytes = 0x10000;
 constexpr uint64_t kEndOfAddresses = 0xF0000000;
 constexpr uint32_t kMostRenames = 64;
 constexpr uint32_t kSharedPlacement = 0x100;
-// Of memory that queued calls may still name.
+// Stands for the batch of memory that queued calls may still name.
 constexpr uint64_t kNoBatchYet = ~uint64_t{0};
 
 template <class Request>
@@ -26,7 +26,7 @@ void CheckNames(const Request& request) {
         Refuse("a resource is named together with allocations");
 }
 
-// Whatever the kernel answers with an error, though the memory could be shown.
+// Refuses what the kernel answers with an error, though the memory could be shown.
 void CheckLock(const CAllocation& allocation, UINT flags) {
     using F = D3DDDICB_LOCKFLAGS;
     const auto has = [flags](UINT both) { return (flags & both) == both; };
@@ -94,7 +94,8 @@ std::vector<D3DKMT_HANDLE> CKernelMode::HandlesOf(const Request& request) const 
     return {request.HandleList, request.HandleList + request.NumAllocations};
 }
 
-// Addresses come round again as late as possible. Answers 0 when none is left.
+// Finds a free address. Addresses come round again as late as possible. Answers 0 when none is
+// left.
 uint32_t CKernelMode::FindAddress(uint32_t size) {
     const uint64_t span = RoundUp(size, kTileBytes) + kGuardBytes;
     uint64_t address = nextAddress_;
@@ -158,7 +159,7 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
             infos[i].Flags.Value & D3DDDI_ALLOCATIONINFOFLAGS::Primary;
         std::memcpy(infos[i].pPrivateDriverData, &records[i], sizeof(SAllocationRecord));
     }
-    // What others may open is made at once.
+    // A resource that other processes may open is made in one call.
     if (request->hResource && resources_.contains(request->hResource) &&
         (records[0].placement & kSharedPlacement))
         Refuse("a shared resource that grows");
@@ -168,8 +169,8 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
     return S_OK;
 }
 
-// Batches that are queued keep their memory until they have run. A resource goes with the call that
-// names it.
+// Frees allocations. Queued batches keep their memory until they have run. A resource ends with the
+// call that names it.
 HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
     const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
     for (const D3DKMT_HANDLE handle : handles) {
@@ -221,9 +222,10 @@ void CKernelMode::NoteMadeCall() {
     }
 }
 
-// The buffer that the driver is filling may name the old memory, unless it says otherwise. So that
-// memory is free again only when the next batch has run, of each context that has used what was
-// discarded; before its first use that may be any. Answers 0 when there is none to be had.
+// Gives a discarded allocation fresh memory, and answers 0 when there is none to be had. The buffer
+// that the driver is filling may name the old memory, unless the driver says otherwise. So the old
+// memory is free again only when each context that has used the allocation has run its next batch;
+// before the first use that may be any context.
 D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     CAllocation& old = Allocation(handle);
     if (isUnreferenced && HasRun(old.lastUses))
@@ -271,7 +273,7 @@ HRESULT CKernelMode::Lock(D3DDDICB_LOCK* request) {
     using F = D3DDDICB_LOCKFLAGS;
     const UINT flags = request->Flags.Value;
     CheckLock(Allocation(request->hAllocation), flags);
-    // The processor can't see it. The driver may try, and then takes a copy.
+    // The processor can't see this memory. The driver may try to lock it, and then takes a copy.
     if (Allocation(request->hAllocation).Record().placement & SAllocationRecord::kNotLockable)
         return E_INVALIDARG;
     if (flags & F::Discard) {

@@ -20,7 +20,7 @@ constexpr Matrix Multiply(const Matrix& first, const Matrix& second) {
     return product;
 }
 
-// As a shader wants it in four constants, one for each dot product.
+// Answers the matrix as a shader wants it in four constants, one for each dot product.
 constexpr Matrix Transposed(const Matrix& matrix) {
     Matrix transposed = {};
     for (int row = 0; row < 4; ++row) {

@@ -84,7 +84,7 @@ UINT BytesPerPixel(UINT format) {
     case FourCc("VYUY"):
         return 2;
     default:
-        return 1; // buffers too: their width is in bytes
+        return 1; // also right for buffers, whose width is in bytes
     }
 }
 

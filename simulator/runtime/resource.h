@@ -12,17 +12,17 @@ struct SResourceDescription {
     UINT width = 1;
     UINT height = 1;
     UINT depth = 1;
-    UINT levels = 1; // 0 for all of them
+    UINT levels = 1; // 0 for a whole chain
     UINT flags = 0;  // D3DDDI_RESOURCEFLAGS
     UINT samples = 0;
     D3DDDI_POOL pool = D3DDDIPOOL_VIDEOMEMORY;
-    UINT chainLength = 1; // surfaces of a flip chain
+    UINT chainLength = 1; // the number of surfaces in a flip chain
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     UINT display = 0;
 };
 
-// A subresource's bytes without any padding. A row of a compressed format is a row of blocks; the
-// planes of a video format count as further rows.
+// The size of a subresource without any padding. A row of a compressed format is a row of blocks;
+// the planes of a video format count as further rows.
 struct SExtent {
     UINT rowBytes = 0;
     UINT rows = 0;
@@ -37,7 +37,7 @@ struct SResource {
     SExtent ExtentOf(UINT subresource) const;
 
     SResourceDescription description;
-    HANDLE handle = nullptr; // the driver's; the runtime's is the address of this record
+    HANDLE handle = nullptr; // the driver's handle; the runtime's is the address of this record
     // The levels of a cube follow one another face by face.
     std::vector<D3DDDI_SURFACEINFO> subresources;
     std::vector<std::vector<BYTE>> systemMemory;

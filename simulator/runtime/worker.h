@@ -16,25 +16,26 @@
 
 namespace sim {
 
-// Between its making and its end the program leaves the device alone, but in queued calls and after
+// While a worker exists the program leaves the device alone, except in queued calls and after
 // Finish.
 class CWorker {
 public:
     CWorker(CDevice& device, CKernelMode& kernel);
     CWorker(const CWorker&) = delete;
-    // Makes what is left.
+    // Makes the calls that are left.
     ~CWorker();
 
     // Waits while the queue is full, so that the program never gets far ahead.
     void Queue(std::function<void()> call);
-    // Waits until all are made, and throws what one of them has thrown.
+    // Waits until all calls are made, and throws what one of them has thrown.
     void Finish();
 
-    // Into a dynamic buffer, with LockFlags::Discard or NoOverwrite of D3DDDI_LOCKFLAGS. The calls
-    // queued from now on see it. Answers false when it had to wait for the worker.
+    // Writes into a dynamic buffer, with LockFlags::Discard or NoOverwrite of D3DDDI_LOCKFLAGS. The
+    // calls queued from now on see the bytes. Answers false when it had to wait for the worker.
     bool Write(SResource* buffer, UINT flags, UINT offset, SBytes bytes);
 
-    // The runtime knows by itself that a query has no answer whose end is still queued.
+    // Queues the end of a query. Until that is made, the runtime knows by itself that the query has
+    // no answer.
     void EndQuery(HANDLE query);
     template <class Value>
     std::optional<Value> PollQuery(HANDLE query) {
@@ -53,7 +54,8 @@ private:
     CDevice& device_;
     CKernelMode& kernel_;
 
-    // The program's: of several discards with nothing queued between them only the last counts.
+    // These two belong to the program's thread. Of several discards with nothing queued between
+    // them only the last counts.
     std::map<SResource*, HANDLE> renames_;
     std::map<HANDLE, uint64_t> queryEnds_;
 

@@ -12,7 +12,7 @@ void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData) {
     if (std::ranges::none_of(picture.commands, hasData))
         return;
     const auto coded = ReadAvcPicture(picture, leftData);
-    // Damage may leave a single row for two fields.
+    // A damaged header may leave a single row of macroblocks for two fields.
     const bool hasRows = coded->sequence.hasFramesOnly || coded->sequence.heightInMbs > 1;
     if (coded->slices.empty() || !hasRows)
         return;

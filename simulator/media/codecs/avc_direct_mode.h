@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// The command AvcDirectMode in one of its two forms. The wide one has a single address for both
+// Reads the command AvcDirectMode, which has two forms. The wide one has a single address for both
 // fields of a frame.
 class CAvcDirectMode {
 public:
@@ -36,8 +36,8 @@ private:
     const bool isWide_;
 };
 
-// Those of a field: 64 bytes for each macroblock, on generation 6 in rows of 8192. Each field has a
-// half of its own, so that both may lie at one address.
+// Answers the memory with the vectors of a field: 64 bytes for each macroblock, on generation 6 in
+// rows of 8192. Each field has a half of its own, so that both may lie at one address.
 inline SRegion GetAvcFieldVectors(const SVideoPicture& picture, uint32_t widthInMbs,
     uint32_t frameHeightInMbs, uint32_t address, bool isBottom) {
     const uint32_t row = picture.IsGeneration6() ? 8192 : 64 * widthInMbs;

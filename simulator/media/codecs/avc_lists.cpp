@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    // Frames from which entries may be taken, by what `key` tells of each.
+    // Answers the frames from which entries may be taken, sorted by `key`.
     std::vector<uint32_t> Sort(bool isLongTerm, const std::function<int64_t(uint32_t)>& key) const {
         std::vector<uint32_t> order;
         for (uint32_t frame = 0; frame < frames_.size(); ++frame) {
@@ -46,7 +46,7 @@ private:
         return order;
     }
 
-    // Long-term frames follow, by their index.
+    // Makes a list of short-term references, and adds the long-term ones by their index.
     SList Begin(const std::vector<uint32_t>& shortTerm) const {
         const auto longTerm =
             Sort(true, [&](uint32_t frame) { return int64_t{frames_[frame].frameNum}; });
@@ -56,7 +56,8 @@ private:
     }
 
     SList BeginBidirectional(bool isSecond) const {
-        // First the frames on the list's own side of the picture, the nearest one first.
+        // The first in the list are the frames on its own side of the picture, the nearest one
+        // first.
         std::vector<uint32_t> order = Sort(false, [&](uint32_t frame) {
             const int64_t distance = int64_t{OrderOf(frame)} - orderCount_;
             const bool isBefore = distance < 0 || (distance == 0 && header_.isField);
@@ -66,7 +67,8 @@ private:
         return Begin(order);
     }
 
-    // Fields by turns, beginning with the picture's own parity, as long as there are both.
+    // Makes entries of frames. A field's list takes their fields by turns, beginning with the
+    // picture's own parity, as long as there are both.
     SList TakeFields(const std::vector<uint32_t>& order) const {
         SList list;
         if (!header_.isField) {

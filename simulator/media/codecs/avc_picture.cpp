@@ -28,7 +28,7 @@ void ReadMatrices(const SVideoPicture& picture, SAvcPictureSet& set) {
             list < 6 ? std::span<const uint8_t>(kZigZag4x4) : std::span<const uint8_t>(kZigZag);
         for (size_t i = 0; i < order.size(); ++i) {
             const uint32_t at = byte + order[i];
-            // Nobody can quantise by 0.
+            // A value of 0 makes no sense: nobody can quantise by it.
             set.matrices.lists[list][i] = std::max(1u, command[2 + at / 4] >> at % 4 * 8 & 0xFF);
         }
         set.matrices.isPresent[list] = true;
@@ -77,7 +77,7 @@ void ReadPicture(const SVideoPicture& picture, SAvcCodedPicture& coded) {
     ReadMatrices(picture, set);
 }
 
-// The parameter sets as the stream has them. An engine that parses slice headers needs them.
+// The parameter sets as the stream has them, for an engine that parses slice headers.
 struct SOriginalSets {
     explicit SOriginalSets(const SVideoPicture& picture, const SAvcCodedPicture& coded)
         : sequence(coded.sequence), set(coded.set) {
@@ -100,7 +100,7 @@ struct SOriginalSets {
     SAvcPictureSet set;
 };
 
-// What the commands so far have said for the next slice.
+// Collects what the commands say for each slice.
 class CSliceReader {
 public:
     CSliceReader(const SVideoPicture& picture, const CLeftData& leftData, SAvcCodedPicture& coded)
@@ -134,8 +134,8 @@ private:
         if (slice.header.type == EAvcSlice::B && !slice.lists[1].empty())
             FindVectors(slice.lists[1][0]);
         while (!slice.data.empty() && !slice.data.back())
-            slice.data.pop_back(); // padding
-        // Damaged ones may have no macroblocks, or none to refer to.
+            slice.data.pop_back(); // drops padding
+        // Damaged slices may have no macroblocks, or no pictures to refer to.
         const auto counts = std::span(slice.header.counts).first(slice.header.ListCount());
         if (!slice.data.empty() && !std::ranges::count(counts, 0u))
             coded_.slices.push_back(std::move(slice));
@@ -148,7 +148,7 @@ private:
         const std::vector<uint8_t> unit = Unescape(data.data);
         const auto kind = EAvcUnit(unit.empty() ? 0 : unit[0] & 31);
         const SOriginalSets original(picture_, coded_);
-        // Other views have units of their own, which no decoder here knows.
+        // Slices of other views come in units of their own kind, which no decoder here knows.
         if ((kind != EAvcUnit::Slice && kind != EAvcUnit::IdrSlice) || original.set.sliceGroups > 1)
             return;
         SAvcCodedSlice slice;
@@ -165,7 +165,8 @@ private:
         AddSlice(slice);
     }
 
-    // While it decodes one, the engine already looks at the next.
+    // Checks that slices come as announced: while the engine decodes one, it already looks at the
+    // next.
     void CheckOrder(const SVideoCommand& data) {
         const uint32_t size = Bits(data[1], 23, 0), start = Bits(data[2], 28, 0);
         if (next_ && (Bits((*next_)[1], 23, 0) != size || Bits((*next_)[2], 28, 0) != start))
@@ -260,7 +261,7 @@ private:
         }
     }
 
-    // The place of the frame among the picture's references.
+    // Answers the place of the frame among the picture's references, and adds it if it is new.
     uint32_t Refer(uint32_t store, bool isBottom, bool isLongTerm) {
         const uint32_t address = picture_.Reference(store);
         const auto counts = CAvcDirectMode(*direct_).OrderCounts(store);
@@ -298,7 +299,8 @@ private:
         }
     }
 
-    // A damaged stream may refer to frames or fields that were never decoded, or had another size.
+    // Whether another picture has left its vectors there. A damaged stream may refer to frames or
+    // fields that were never decoded, or had another size.
     bool HasVectors(uint32_t address, bool isBottom) const {
         const auto whose = [&](bool parity) {
             return leftData_.Peek<SAvcCodedPicture>(
@@ -318,13 +320,13 @@ private:
     const SVideoCommand* ids_ = nullptr;
     bool parsesHeaders_ = false;
     const SVideoCommand* frameStores_ = nullptr;
-    const SVideoCommand* announced_ = nullptr; // since the last slice
+    const SVideoCommand* announced_ = nullptr; // the next slice, if announced since the last one
     const SVideoCommand* next_ = nullptr;
     const SVideoCommand* direct_ = nullptr;
     const SVideoCommand* slice_ = nullptr;
     std::array<const SVideoCommand*, 2> lists_{};
     std::array<const SVideoCommand*, 2> weights_{};
-    std::vector<uint32_t> stores_; // of the picture's references
+    std::vector<uint32_t> stores_; // the frame stores of the picture's references
 };
 
 } // namespace

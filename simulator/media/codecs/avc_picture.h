@@ -12,29 +12,31 @@ namespace sim {
 
 struct SAvcCodedPicture;
 
-// A frame that slices refer to, or to whose fields they do. Pairs are of the top and bottom field.
+// A frame to which slices refer, or to whose fields they do. Arrays of two are for its top and
+// bottom field.
 struct SAvcReference {
-    // Stays the same from picture to picture: by it the engine finds out to which frame the vectors
-    // that another picture has left refer.
+    // A number that the frame keeps from picture to picture. By it the engine finds out to which
+    // frame the vectors refer that another picture has left.
     uint32_t identity = 0;
     uint32_t address = 0;
     std::array<bool, 2> isNamed{};
     std::array<int32_t, 2> orderCounts{};
     bool isLongTerm = false;
-    // Who has left the vectors that direct prediction reads; null where it doesn't.
+    // The pictures that have left the vectors which direct prediction reads; null where it reads
+    // none.
     std::array<std::shared_ptr<const SAvcCodedPicture>, 2> vectors;
 };
 
 struct SAvcCodedSlice {
     struct SEntry {
-        uint32_t reference; // of the picture
+        uint32_t reference; // index among the picture's references
         bool isBottom;
     };
 
-    // Without frame number, order count, modifications and markings.
+    // The header lacks the frame number, order count, modifications and markings.
     SAvcSliceHeader header;
     std::array<std::vector<SEntry>, 2> lists;
-    std::vector<uint8_t> data; // unpacked
+    std::vector<uint8_t> data; // without the bytes that hide start codes
     uint32_t firstBit = 0;
 };
 
@@ -49,11 +51,12 @@ struct SAvcCodedPicture : SCodedPicture {
     std::vector<SAvcCodedSlice> slices;
 };
 
-// Throws eu::CRefusal for what no driver may say.
+// Throws eu::CRefusal for commands that no driver may give.
 std::shared_ptr<SAvcCodedPicture> ReadAvcPicture(
     const SVideoPicture& picture, const CLeftData& leftData);
 
-// The picture leaves its vectors where the commands say, for as many macroblocks as it has.
+// Notes that the picture leaves its vectors where the commands say, for as many macroblocks as it
+// has.
 void LeaveAvcVectors(const SVideoPicture& picture, std::shared_ptr<const SAvcCodedPicture> coded,
     CLeftData& leftData);
 

@@ -20,7 +20,8 @@ bool AreSame(const SAvcReference& a, const SAvcReference& b) {
 
 CSoftwareDecoder& TakeDecoder() {
     thread_local std::optional<CSoftwareDecoder> decoder;
-    // What a damaged stream has left may outlive a new beginning.
+    // A decoder that has found damage is replaced: what the damaged stream has left in it may
+    // outlive a restart.
     if (!decoder || decoder->HasFoundDamage())
         decoder.emplace(ESoftwareCodec::Avc);
     else
@@ -50,7 +51,7 @@ SPicturePlanes CAvcReplay::Decode(const SAvcCodedPicture& coded) {
     for (SFrame& frame : frames_) {
         if (coded.isField && frame.isShown && frame.reference.address == coded.address &&
             !frame.reference.isNamed[coded.isBottom])
-            current = &frame; // the other field of which comes first
+            current = &frame; // the frame whose other field comes first
     }
     for (const bool parity : {false, true}) {
         if (!coded.isField || parity == coded.isBottom)
@@ -104,7 +105,8 @@ CAvcReplay::SFrame& CAvcReplay::FindFrame(const SAvcReference& reference) {
     return *found;
 }
 
-// A damaged stream may change its nature without a new beginning.
+// Whether this stream can hold the picture, too. A damaged one may change its size or kind without
+// a new beginning.
 bool CAvcReplay::CanReplay(const SAvcCodedPicture& coded) {
     const SAvcSequence& other = coded.sequence;
     if (!coded.isField && !std::exchange(knowsMbaff_, true))
@@ -117,7 +119,7 @@ bool CAvcReplay::CanReplay(const SAvcCodedPicture& coded) {
 }
 
 void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself) {
-    // What takes other frames comes first, while there is room for them.
+    // Frames that refer to others are written first, while there is room for those.
     for (const bool isCoded : {true, false}) {
         for (const SAvcReference& reference : coded.references) {
             SFrame& frame = *frameOf_[&reference];
@@ -129,8 +131,8 @@ void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& it
     KeepForLongTerm(coded, itself);
 }
 
-// Those that have become long-term references since earlier pictures referred to them. Only another
-// picture can say so.
+// Makes long-term references of frames that earlier pictures knew as short-term ones. Only another
+// picture can say so, hence the messenger.
 void CAvcReplay::KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself) {
     for (const SAvcReference& reference : coded.references) {
         SFrame& frame = *frameOf_[&reference];
@@ -170,7 +172,7 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
     } else if (!fields[0] && !fields[1] && !lacksBottom) {
         WriteGrey(frame, {});
     } else {
-        // The one that was decoded later may refer to the other.
+        // The field that was decoded later may refer to the other one.
         const auto refersToFrame = [&](const SAvcCodedPicture& field) {
             return std::ranges::any_of(field.references,
                 [&](const SAvcReference& reference) { return frameOf_[&reference] == &frame; });
@@ -191,7 +193,8 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
 }
 
 void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) {
-    // What nobody needs any more leaves its place to this one; a field's own frame can't yet.
+    // Frames that no later picture needs leave their place to this one; a field's own frame can't
+    // do that yet.
     const auto release = [&](bool isOwn) {
         for (const SAvcReference& reference : coded.references) {
             SFrame& used = *frameOf_[&reference];
@@ -203,7 +206,7 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
     AppendAvcUnit(stream_, WriteAvcPictureSet(coded.set).Bytes());
     for (const SAvcCodedSlice& slice : coded.slices) {
         SAvcSliceHeader header = slice.header;
-        header.pictureSet = coded.set.id; // not the original's
+        header.pictureSet = coded.set.id; // not the original set's number
         Describe(header, frame, {coded.isField, coded.isBottom});
         for (uint32_t list = 0; list < header.ListCount(); ++list) {
             header.modifications[list] = OrderList(coded, slice.lists[list], frame.number);
@@ -220,8 +223,8 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
-    // Sixteen by sixteen pixels like their mean, the same for the colours if there are any, and no
-    // coefficients.
+    // The macroblock repeats its mean over sixteen by sixteen pixels, does the same for the colours
+    // if there are any, and has no coefficients.
     constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1, kWithoutColours = kGreyMacroblock >> 1;
     constexpr uint32_t kNoDeblocking = 1;
     SAvcSliceHeader header;
@@ -262,7 +265,7 @@ void CAvcReplay::Describe(SAvcSliceHeader& header, const SFrame& frame, SShape s
     header.markings = MarkReferences(frame, shape);
 }
 
-// The decoder has room for sixteen frames.
+// Says which references the decoder may forget, because it has room for sixteen frames only.
 std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     const SFrame& frame, SShape shape) const {
     enum : uint32_t {
@@ -275,7 +278,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     constexpr uint32_t kFrames = 16;
     std::vector<SAvcSliceHeader::SStep> steps;
     for (const SFrame* unneeded : unneeded_) {
-        // A field forgets by the field.
+        // A field names what is forgotten by single fields.
         for (uint32_t field = 0; field < (shape.isField ? 2 : 1); ++field) {
             if (unneeded->isLongTerm)
                 steps.push_back({kForgetLongTerm,
@@ -295,7 +298,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     return steps;
 }
 
-// The list is what its modifications say, from the first entry to the last.
+// Makes modifications that name every entry of the list, from the first to the last.
 std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture& coded,
     std::span<const SAvcCodedSlice::SEntry> list, uint32_t number) const {
     enum : uint32_t { kBack, kForth, kLongTerm };
@@ -312,7 +315,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture
             continue;
         }
         const int32_t next = numberOf(frame.number, entry.isBottom);
-        // The same once more is a whole round away.
+        // To name the same picture once more, the distance is a whole round of numbers.
         const int32_t distance = next == last ? limit : last - next;
         steps.push_back({distance > 0 ? kBack : kForth, uint32_t(std::abs(distance) - 1)});
         last = next;
@@ -320,7 +323,8 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture
     return steps;
 }
 
-// So near to the picture's own that the lower bits say it all. Farther ones weigh the same.
+// Answers an order count so near to the picture's own that its lower bits say it all. Farther ones
+// weigh the same in predictions.
 uint32_t CAvcReplay::OrderCountOf(int32_t count) const {
     constexpr int64_t kOwn = 1 << 14, kFarthest = kOwn - 1;
     return kOwn + std::clamp(int64_t{count} - baseCount_, -kFarthest, kFarthest);

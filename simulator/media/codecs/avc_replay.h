@@ -16,7 +16,7 @@ class CAvcReplay {
 public:
     explicit CAvcReplay(const SVideoPicture& picture);
 
-    // Without planes when the slices are too damaged to make a picture; otherwise they stay until
+    // Answers no planes when the slices are too damaged to make a picture. Planes stay valid until
     // the thread's next replay.
     SPicturePlanes Decode(const SAvcCodedPicture& coded);
 
@@ -24,10 +24,10 @@ private:
     struct SFrame {
         SAvcReference reference;
         bool isShown = false;  // the picture itself refers to it
-        uint32_t useCount = 0; // by pictures that are still to be written
-        // By those that know it as a short-term one. Direct prediction asks for the kind.
+        uint32_t useCount = 0; // how many pictures that are still to be written refer to it
+        // How many of them know it as a short-term reference. Direct prediction asks for the kind.
         uint32_t shortTermUseCount = 0;
-        bool isLongTerm = false; // by now
+        bool isLongTerm = false; // whether it is one by now
         bool isWritten = false;
         uint32_t number = 0;
         uint32_t longTermIndex = 0;
@@ -41,10 +41,10 @@ private:
     SFrame& FindFrame(const SAvcReference& reference);
     bool CanReplay(const SAvcCodedPicture& coded);
 
-    // All but that one.
+    // Writes all references but the frame `itself`.
     void WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself);
     void KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself);
-    // Without a bottom or a top field, if one is to come.
+    // Writes a frame, without its bottom or top field if that is still to come.
     void WriteFrame(SFrame& frame, std::optional<bool> lacksBottom = {});
     void WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame);
     void WriteGrey(const SFrame& frame, SShape shape);
@@ -59,14 +59,14 @@ private:
     const SVideoPicture& picture_;
     CSoftwareDecoder& decoder_;
     SPicturePlanes newest_;
-    std::vector<uint8_t> stream_; // of the next picture
+    std::vector<uint8_t> stream_; // what the next picture begins with
     SAvcSequence sequence_;
     SAvcPictureSet greySet_;
     bool knowsMbaff_ = false;
     int32_t baseCount_ = 0;
     std::deque<SFrame> frames_;
     std::map<const SAvcReference*, SFrame*> frameOf_;
-    // Since the last picture.
+    // The frames that have become so since the last picture.
     std::vector<const SFrame*> unneeded_;
     std::vector<const SFrame*> becomeLongTerm_;
     uint32_t nextNumber_ = 0;

@@ -7,7 +7,7 @@
 namespace sim {
 namespace {
 
-// Headers that go on with colour formats, for instance.
+// In these profiles the sequence's header goes on with colour formats, for instance.
 constexpr uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128};
 constexpr uint32_t kMostSteps = 66;
 
@@ -25,7 +25,7 @@ void CodeMatrix(Bits& bits, std::span<uint8_t> list, bool& isDefault) {
     }
 }
 
-// Colour in full resolution would have four more.
+// Reads or writes the matrices of 4:2:0. Colour in full resolution would have four more.
 template <class Bits>
 void CodeMatrices(Bits& bits, SAvcMatrices& matrices, bool has8x8) {
     const uint32_t count = has8x8 ? 8 : 6;
@@ -37,7 +37,7 @@ void CodeMatrices(Bits& bits, SAvcMatrices& matrices, bool has8x8) {
     }
 }
 
-// Sizes and counts of which the header has one less, or four.
+// Codes a size or count of which the header has one less, or four.
 template <class Bits>
 void CodeLess(Bits& bits, uint32_t& value, uint32_t by) {
     uint32_t less = value - by;
@@ -93,7 +93,7 @@ void CodeSequence(Bits& bits, SAvcSequence& sequence) {
     if (!sequence.hasFramesOnly)
         bits.Flag(sequence.isMbaff);
     bits.Flag(sequence.infersDirect8x8);
-    // What follows concerns players: cropping and hints.
+    // Cropping and hints follow. They concern players alone.
     uint32_t nothing = 0;
     bits.Fixed(nothing, 2);
 }
@@ -130,7 +130,7 @@ void CodePictureSet(Bits& bits, SAvcPictureSet& set) {
     bits.Signed(set.chromaQpOffsets[1]);
 }
 
-// Steps up to one of the kind `end`.
+// Codes a list of steps, up to one of the kind `end`.
 template <class Bits>
 void CodeSteps(Bits& bits, std::vector<SAvcSliceHeader::SStep>& steps, uint32_t end,
     std::span<const uint8_t> valueCounts) {
@@ -160,7 +160,7 @@ void CodeModifications(Bits& bits, SAvcSliceHeader& header) {
     }
 }
 
-// Without any the header says so, and the weight is 1.
+// Codes the weights of some components. The header says if there are none: then each is 1.
 template <class Bits>
 void CodeWeights(Bits& bits, std::span<SAvcSliceHeader::SWeight> components, uint32_t denominator) {
     const SAvcSliceHeader::SWeight one{1 << denominator % 8, 0};

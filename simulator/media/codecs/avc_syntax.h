@@ -1,4 +1,4 @@
-// The headers of H.264: parameter sets and slice headers, as they are read and written.
+// Reads and writes the headers of H.264: parameter sets and slice headers.
 #pragma once
 
 #include <array>
@@ -12,18 +12,19 @@ namespace sim {
 
 enum class EAvcUnit : uint8_t { Slice = 1, IdrSlice = 5, SequenceSet = 7, PictureSet = 8 };
 
-// Escaped, behind a start code of four bytes.
+// Appends a unit to the stream, escaped, behind a start code of four bytes.
 void AppendAvcUnit(std::vector<uint8_t>& stream, std::span<const uint8_t> unit);
-// Both begin with a byte that says what the unit is and whether others refer to it.
+// Answers a unit's first byte, which says what the unit is and whether others refer to it.
 constexpr uint8_t AvcUnitByte(EAvcUnit unit, bool isReference) {
     return uint8_t(isReference << 5 | uint8_t(unit));
 }
 
-// Six for 4 x 4 blocks, of which sixteen values count, and two for 8 x 8; in the order of the scan.
+// Quantisation matrices in the order of the scan: six for 4 x 4 blocks, of which sixteen values
+// count, and two for 8 x 8.
 struct SAvcMatrices {
     std::array<std::array<uint8_t, 64>, 8> lists;
     std::array<bool, 8> isPresent{};
-    std::array<bool, 8> isDefault{}; // the standard's, whatever the list says
+    std::array<bool, 8> isDefault{}; // the standard's list counts, whatever `lists` says
 };
 
 struct SAvcSequence {
@@ -44,7 +45,7 @@ struct SAvcSequence {
     uint32_t referenceCount = 16;
     bool allowsGaps = false;
     uint32_t widthInMbs = 0;
-    uint32_t heightInMbs = 0; // of frames
+    uint32_t heightInMbs = 0; // of frames, not of fields
     bool hasFramesOnly = true;
     bool isMbaff = false;
     bool infersDirect8x8 = true;
@@ -73,8 +74,9 @@ struct SAvcPictureSet {
 enum class EAvcSlice : uint8_t { P, B, I, SwitchingP, SwitchingI };
 
 struct SAvcSliceHeader {
-    // Of a list's order: 0 and 1 go back and forth by a number of pictures, 2 names a long-term
-    // one. Of the marking of references: the standard's operations 1 to 6.
+    // A step in ordering a list or in marking references. In a list, kinds 0 and 1 go back and
+    // forth by a number of pictures, and 2 names a long-term one. For markings, the kinds are the
+    // standard's operations 1 to 6.
     struct SStep {
         uint32_t kind;
         uint32_t value = 0;
@@ -98,14 +100,14 @@ struct SAvcSliceHeader {
 
     EAvcUnit unit = EAvcUnit::Slice;
     bool isReference = true;
-    uint32_t firstMacroblock = 0; // or pair of them
+    uint32_t firstMacroblock = 0; // or the first pair of them
     EAvcSlice type = EAvcSlice::I;
     uint32_t pictureSet = 0;
     uint32_t frameNum = 0;
     bool isField = false;
     bool isBottom = false;
     uint32_t idrId = 0;
-    uint32_t orderCount = 0; // its lower bits
+    uint32_t orderCount = 0; // its lower bits only
     int32_t bottomOrderDelta = 0;
     std::array<int32_t, 2> orderDeltas{};
     uint32_t redundantCount = 0;
@@ -114,26 +116,27 @@ struct SAvcSliceHeader {
     std::array<std::vector<SStep>, 2> modifications;
     std::array<uint32_t, 2> weightDenominators{}; // of luma and chroma, as powers of two
     std::array<SWeights, 2> weights;
-    bool isLongTerm = false; // only of IDR pictures
+    bool isLongTerm = false; // counts for IDR pictures alone
     std::vector<SStep> markings;
     uint32_t cabacInit = 0;
     int32_t qp = 26;
     int32_t qs = 26;
     bool isForSwitching = false;
-    uint32_t deblockingMode = 0; // 1 for none, 2 for none across slices
-    int32_t alphaOffset = 0;     // halves
+    uint32_t deblockingMode = 0; // 1: no deblocking; 2: none across slices
+    int32_t alphaOffset = 0;     // counted in halves
     int32_t betaOffset = 0;
 };
 
 SAvcSequence ReadAvcSequence(std::span<const uint8_t> unit);
 SAvcPictureSet ReadAvcPictureSet(std::span<const uint8_t> unit);
-// Of a slice: which set it must be read with.
+// Answers the number of the set with which a slice must be read.
 uint32_t ReadAvcPictureSetId(std::span<const uint8_t> unit);
-// `end` gets the place of the first bit behind it, counted from the unit's second byte.
+// Reads a slice's header. `end` gets the place of the first bit behind it, counted from the unit's
+// second byte.
 SAvcSliceHeader ReadAvcSliceHeader(std::span<const uint8_t> unit, const SAvcSequence& sequence,
     const SAvcPictureSet& set, uint32_t& end);
 
-// Whole units, but for the macroblocks of the slice.
+// These write whole units, except that a slice's macroblocks are left to the caller.
 CBitWriter WriteAvcSequence(SAvcSequence sequence);
 CBitWriter WriteAvcPictureSet(SAvcPictureSet set);
 CBitWriter WriteAvcSliceHeader(

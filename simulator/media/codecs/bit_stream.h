@@ -17,7 +17,7 @@ public:
     explicit CBitReader(std::span<const uint8_t> bytes, size_t firstBit = 0)
         : bytes_(bytes), at_(firstBit) {}
 
-    // Behind the end there are zeros.
+    // Behind the end of the bytes, Get answers zeros.
     uint32_t Get(uint32_t count) {
         uint32_t value = 0;
         for (; count > 0; --count, ++at_)
@@ -33,8 +33,8 @@ public:
     void Flag(Value& value) {
         Fixed(value, 1);
     }
-    // Exponential Golomb codes. Only damaged headers have some so long that the writer, which
-    // doubles signed numbers, would overflow.
+    // Reads an exponential Golomb code. Only damaged headers have codes so long that the writer,
+    // which doubles signed numbers, would overflow.
     template <class Value>
     void Unsigned(Value& value) {
         constexpr uint32_t kMostZeros = 30;
@@ -103,7 +103,7 @@ public:
         for (; count > 0; --count)
             Put(bits.Get(1), 1);
     }
-    // From that bit of the bytes to their end.
+    // Appends bytes, from bit `firstBit` to their end.
     void Append(std::span<const uint8_t> bytes, uint32_t firstBit) {
         if (bytes.empty())
             return;
@@ -118,7 +118,7 @@ public:
     }
     void Align() { Put(0, (8 - at_ % 8) % 8); }
     void AlignWithOnes() { Put(0xFF, (8 - at_ % 8) % 8); }
-    // With a 1 and zeros.
+    // Ends the unit with a 1 and zeros.
     const std::vector<uint8_t>& Close() {
         Put(1, 1);
         Align();

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-// The codec is the number that PipeMode has.
+// `codec` is the number that PipeMode has.
 void DecodePicture(const SVideoPicture& picture, uint32_t codec, CLeftData& leftData);
 using DecodePictureFunction = decltype(&DecodePicture);
 

@@ -16,11 +16,13 @@ constexpr uint32_t kLinesMark = 64;
 
 struct SEncodedPicture : SCodedPicture {
     uint32_t source = 0;
-    // Who has made the top and bottom lines of each frame store; null for one without a name.
+    // The pictures that have made the top and bottom lines of each frame store; null for one that
+    // no slice names.
     std::array<std::array<const SEncodedPicture*, 2>, kFrameStores> references{};
 };
 
-// Nobody knows beforehand how large a picture gets.
+// The buffer's bound must lie within its memory, because nobody knows beforehand how large a
+// picture gets.
 void CheckBitstreamBuffer(const SVideoPicture& picture) {
     const SVideoCommand& bases = picture.Need("IndirectBases");
     const bool isWide = bases.words.size() == 26;
@@ -31,7 +33,7 @@ void CheckBitstreamBuffer(const SVideoPicture& picture) {
         Refuse("a bitstream that may grow beyond its buffer of ", buffer.bytes.size(), " bytes");
 }
 
-// For AVC, from the command in one of its two forms.
+// Checks and leaves the data of an AVC picture.
 class CEncodedAvc {
 public:
     CEncodedAvc(const SVideoPicture& picture, CLeftData& leftData)
@@ -56,7 +58,8 @@ public:
             const SRegion status = MacroblockStatus(picture_.Buffers().WrittenStatus());
             leftData_.Leave(status, status.bytes.size(), encoded);
         }
-        // It writes its vectors while it reads those of others.
+        // The picture's own vectors and lines are marked first, because the engine writes them
+        // while it reads those of others.
         const CAvcDirectMode direct(picture_.Need("AvcDirectMode"));
         for (const bool isBottom : {false, true}) {
             if (!isField_ || isBottom == isBottom_) {
@@ -76,13 +79,14 @@ public:
     }
 
 private:
-    // Sixteen bytes each.
+    // Answers the memory with the status of each macroblock, sixteen bytes each.
     SRegion MacroblockStatus(uint32_t address) const {
         const uint32_t rows = isField_ ? evenRows_ / 2 : evenRows_;
         return picture_.memory.From(address, "the macroblocks' status").First(16 * columns_ * rows);
     }
 
-    // Pixels are not made, so the surface has room for a mark of each field.
+    // Answers the place that stands for a field's reconstructed lines. Pixels are not made, so the
+    // surface has room for a mark of each field.
     SRegion Lines(uint32_t surface, bool isBottom) const {
         return picture_.memory.From(surface + isBottom * kLinesMark, "the reconstructed lines");
     }
@@ -123,7 +127,8 @@ private:
         }
     }
 
-    // Direct prediction follows its vectors, which name frame stores.
+    // Checks the picture whose vectors direct prediction follows. These name frame stores, so
+    // frames must still be in the same ones.
     void CheckColocated(uint32_t entry, const SEncodedPicture& encoded) const {
         const uint32_t store = Bits(entry, 4, 1);
         for (const bool isBottom : {false, true}) {

@@ -6,7 +6,7 @@
 
 namespace sim {
 
-// Throws eu::CRefusal for what no driver may say.
+// Throws eu::CRefusal for commands that no driver may give.
 void EncodePicture(const SVideoPicture& picture, CLeftData& leftData);
 
 } // namespace sim

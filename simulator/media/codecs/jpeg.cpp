@@ -1,4 +1,4 @@
-// Baseline JPEG. A file is written of what the commands say, with a scan for each of theirs.
+// Decodes baseline JPEG. A file is made of the commands, with a scan for each of theirs.
 
 #include <algorithm>
 #include <numeric>
@@ -11,7 +11,7 @@
 namespace sim {
 namespace {
 
-// The sampling factors as a file has them: the horizontal one in the high half.
+// The sampling factors of luma and chroma as a file has them: the horizontal one in the high half.
 struct SChromaType {
     uint8_t luma;
     uint8_t chroma;
@@ -19,12 +19,13 @@ struct SChromaType {
 constexpr SChromaType kChromaTypes[] = {{0x11, 0}, {0x22, 0x11}, {0x21, 0x11}, {0x11, 0x11},
     {0x41, 0x11}, {0x12, 0x11}, {0x22, 0x12}, {0x22, 0x21}};
 
-// JPEG knows one form of the surface's command, on every generation.
+// For JPEG the command VideoSurface has the same form on every generation.
 CPictureSurface SurfaceOf(const SVideoPicture& picture) {
     return {picture.Need("VideoSurface"), false};
 }
 
-// Component i has the id i + 1 and quantisation table i; luma has Huffman tables 0, chroma 1.
+// Writes the file. Component i has the id i + 1 and quantisation table i; luma has Huffman tables
+// 0, chroma 1.
 class CFileWriter {
 public:
     explicit CFileWriter(const SVideoPicture& picture) {
@@ -73,7 +74,7 @@ private:
         for (const bool isAc : {false, true}) {
             const std::span counts(TableOf(command) + (isAc ? 24 : 0), isAc ? 16 : 12);
             const uint8_t* values = counts.data() + counts.size();
-            // A damaged file may count more than there are.
+            // The counts of a damaged file may add up to more values than there are.
             const uint32_t count =
                 std::min(std::accumulate(counts.begin(), counts.end(), 0u), isAc ? 162u : 12u);
             SBytes segment(17);

@@ -1,4 +1,4 @@
-// What begins a segment of a JPEG file, behind 0xFF.
+// The bytes that begin a segment of a JPEG file, behind 0xFF.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// MPEG-2, from slices or from macroblocks that somebody else has parsed.
+// Decodes MPEG-2, from slices or from macroblocks that somebody else has parsed.
 
 #include <algorithm>
 #include <cstring>
@@ -12,19 +12,19 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kSide = 16;
-// With these, coefficients come out of the quantiser as they go in.
+// With these values, coefficients come out of the quantiser as they go in.
 constexpr uint8_t kNeutralMatrix = 8;
 constexpr uint32_t kNeutralScaleCode = 1;
 constexpr uint32_t kFinestIntraDc = 3;
 constexpr uint32_t kLongestVectors = 9;
-constexpr uint32_t kVectorBits = 13; // that this f_code can tell
+constexpr uint32_t kVectorBits = 13; // the length of the vectors with this f_code
 
 struct SSize {
     uint32_t width;
     uint32_t height;
 };
 
-// One picture, from its commands to the pixels in its target.
+// Decodes one picture, from its commands to the pixels in its target.
 class CPicture {
 public:
     explicit CPicture(const SVideoPicture& picture)
@@ -87,7 +87,8 @@ private:
         CMpeg2Writer::SMatrices matrices;
         for (auto& matrix : matrices)
             matrix.fill(kNeutralMatrix);
-        // Without its own a picture gets whichever the engine has, so nothing good comes of slices.
+        // On a real engine, slices without matrices of their own get whichever it has. Here they
+        // get neutral ones, which spoil the picture as well.
         for (const SVideoCommand* command : picture_.FindAll("QuantMatrix")) {
             auto& matrix = matrices[Bit((*command)[1], 0)];
             std::memcpy(matrix.data(), &command->words.at(2), matrix.size());
@@ -96,7 +97,7 @@ private:
     }
     CMpeg2Writer Begin() { return std::exchange(sequence_, {}); }
 
-    // Any picture, in whose place the memory's is put.
+    // Sends any picture, in whose place the pixels of a reference are put.
     SPicturePlanes SendStandIn(EMpeg2Structure structure) {
         SMpeg2Macroblock grey;
         grey.isIntra = true;
@@ -139,7 +140,8 @@ private:
         std::fill_n(isHeld_.begin() + first, std::min<size_t>(count, isHeld_.size() - first), true);
     }
 
-    // The command says where it begins. The stream's own distance from the edge is passed over.
+    // Writes a slice. Its command says where it begins, so the stream's own distance from the edge
+    // is passed over.
     void WriteSlice(CMpeg2Writer& writer, const SVideoCommand& slice) {
         const uint32_t column = Bits(slice[3], 30, 24), row = Bits(slice[3], 22, 16);
         if (slice.data.empty())
@@ -152,7 +154,7 @@ private:
         writer.bits.Append(bits, bits.CountLeft());
     }
 
-    // Each is a slice of its own, so that nothing depends on the one before.
+    // Writes a macroblock as a slice of its own, so that nothing depends on the one before.
     void WriteMacroblock(CMpeg2Writer& writer, const SVideoCommand& object) {
         const uint32_t flags = object[7];
         const uint32_t column = Bits(object[8], 7, 0), row = Bits(object[8], 15, 8);
@@ -179,8 +181,8 @@ private:
         writer.WriteMacroblock(macroblock, column + 1);
     }
 
-    // The commands have the vectors into the other field whole, the stream what they differ by
-    // from the first one, scaled by the fields' distance (7.6.3.6).
+    // The commands have the vectors into the other field whole. The stream has their difference
+    // from the first vector, scaled by the fields' distance (7.6.3.6).
     SMpeg2Vector FindDualPrimeDelta(const SMpeg2Macroblock& macroblock) const {
         const auto& vectors = macroblock.vectors;
         const SMpeg2Vector first = vectors[0][0];
@@ -203,7 +205,8 @@ private:
         return {};
     }
 
-    // Each says its place in raster order, and whether it is its block's last.
+    // Reads the coefficients of all blocks. Each says its place in raster order, and whether it is
+    // its block's last.
     static void ReadCoefficients(
         const SVideoCommand& object, uint32_t pattern, SMpeg2Macroblock& macroblock) {
         struct SCoefficient {
@@ -225,7 +228,7 @@ private:
         }
     }
 
-    // What no slice holds stays as it was.
+    // Puts the old pixels back where no slice holds a macroblock.
     void KeepTheRest(const SRegion& memory, const SPicturePlanes& planes) const {
         if (std::ranges::count(isHeld_, true) ==
             std::ptrdiff_t(isHeld_.size()) / (header_.IsFrame() ? 1 : 2))
@@ -255,8 +258,8 @@ private:
     const CPictureSurface surface_;
     SSize size_; // of the frame, in macroblocks
     SMpeg2Picture header_;
-    std::vector<bool> isHeld_; // by the slices, of each macroblock
-    CMpeg2Writer sequence_;    // until the first picture takes it along
+    std::vector<bool> isHeld_; // for each macroblock, whether a slice holds it
+    CMpeg2Writer sequence_;    // goes into the stream with the first picture
     CSoftwareDecoder decoder_{ESoftwareCodec::Mpeg2};
 };
 

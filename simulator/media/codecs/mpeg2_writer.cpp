@@ -17,14 +17,14 @@ struct SCode {
     uint8_t length;
 };
 
-// B.1, from 1 on.
+// The codes of table B.1, for increments from 1 on.
 constexpr SCode kIncrements[33] = {{1, 1}, {3, 3}, {2, 3}, {3, 4}, {2, 4}, {3, 5}, {2, 5}, {7, 7},
     {6, 7}, {11, 8}, {10, 8}, {9, 8}, {8, 8}, {7, 8}, {6, 8}, {23, 10}, {22, 10}, {21, 10},
     {20, 10}, {19, 10}, {18, 10}, {35, 11}, {34, 11}, {33, 11}, {32, 11}, {31, 11}, {30, 11},
     {29, 11}, {28, 11}, {27, 11}, {26, 11}, {25, 11}, {24, 11}};
 constexpr SCode kIncrementEscape = {8, 11};
 
-// B.2 to B.4, by coded blocks, then by quantiser, then by prediction.
+// The codes of tables B.2 to B.4, by coded blocks, then by quantiser, then by prediction.
 enum { kNone, kForward, kBackward, kBoth, kIntra };
 constexpr SCode kTypes[3][2][2][5] = {
     {{{}, {{}, {}, {}, {}, {1, 1}}}, {{}, {{}, {}, {}, {}, {1, 2}}}},
@@ -33,7 +33,7 @@ constexpr SCode kTypes[3][2][2][5] = {
         {{}, {{}, {3, 6}, {2, 6}, {2, 5}, {1, 6}}}},
 };
 
-// B.9, from 1 on.
+// The codes of table B.9, for patterns from 1 on.
 constexpr SCode kPatterns[63] = {{11, 5}, {9, 5}, {13, 6}, {13, 4}, {23, 7}, {19, 7}, {31, 8},
     {12, 4}, {22, 7}, {18, 7}, {30, 8}, {19, 5}, {27, 8}, {23, 8}, {19, 8}, {11, 4}, {21, 7},
     {17, 7}, {29, 8}, {17, 5}, {25, 8}, {21, 8}, {17, 8}, {15, 6}, {15, 8}, {13, 8}, {3, 9},
@@ -42,11 +42,11 @@ constexpr SCode kPatterns[63] = {{11, 5}, {9, 5}, {13, 6}, {13, 4}, {23, 7}, {19
     {22, 8}, {18, 8}, {13, 5}, {9, 8}, {5, 8}, {5, 9}, {12, 5}, {8, 8}, {4, 8}, {4, 9}, {7, 3},
     {10, 5}, {8, 5}, {12, 6}};
 
-// B.10, without the sign.
+// The codes of table B.10, without the sign.
 constexpr SCode kMotions[17] = {{1, 1}, {1, 2}, {1, 3}, {1, 4}, {3, 6}, {5, 7}, {4, 7}, {3, 7},
     {11, 9}, {10, 9}, {9, 9}, {17, 10}, {16, 10}, {15, 10}, {14, 10}, {13, 10}, {12, 10}};
 
-// B.12 and B.13.
+// The codes of tables B.12 and B.13.
 constexpr SCode kMeanSizes[2][12] = {{{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {14, 4}, {30, 5},
                                          {62, 6}, {126, 7}, {254, 8}, {510, 9}, {511, 9}},
     {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}, {510, 9},
@@ -98,7 +98,7 @@ void CMpeg2Writer::WritePicture(const SMpeg2Picture& picture) {
     bits.Put(0, 10);
     bits.Put(uint32_t(picture.coding), 3);
     bits.Put(0xFFFF, 16);
-    // The codes of MPEG-1, which say that there are others.
+    // The f_codes of MPEG-1. These values say that others follow.
     for (uint32_t direction = 1; direction < uint32_t(picture.coding); ++direction)
         bits.Put(7, 4);
     bits.Put(0, 1);
@@ -219,7 +219,7 @@ void CMpeg2Writer::WriteVector(
     const SMpeg2Vector vector = macroblock.vectors[which][direction];
     SMpeg2Vector& prediction = predictions_[which][direction];
     const bool isDualPrime = !macroblock.isIntra && macroblock.motionType == macroblock.kDualPrime;
-    // Predictions count rows of the frame.
+    // Predictions count rows of the frame, vectors into a field count its own.
     const bool isFieldInFrame = picture_.IsFrame() && !macroblock.isIntra &&
                                 macroblock.motionType != macroblock.kWholeMotion;
     const auto putDelta = [&](int32_t delta) {
@@ -236,7 +236,7 @@ void CMpeg2Writer::WriteVector(
 void CMpeg2Writer::WriteComponent(int32_t difference, uint32_t fCode) {
     const uint32_t residualBits = fCode - 1;
     const int32_t limit = 16 << residualBits;
-    // It goes round.
+    // A difference beyond the limit goes round to the other end.
     if (difference < -limit)
         difference += 2 * limit;
     else if (difference >= limit)
@@ -259,7 +259,7 @@ void CMpeg2Writer::WriteBlock(const SMpeg2Macroblock& macroblock, uint32_t block
         const auto& coefficients = macroblock.blocks[block];
         const int32_t mean =
             coefficients.empty() || coefficients[0].place ? 0 : coefficients[0].level;
-        // Only damaged ones lie further apart.
+        // Only means of damaged pictures lie further apart.
         constexpr int32_t kMostDifference = 2047;
         const int32_t difference = std::clamp(
             mean - std::exchange(means_[component], mean), -kMostDifference, kMostDifference);

@@ -14,7 +14,7 @@ namespace sim {
 enum class EMpeg2Coding : uint32_t { Intra = 1, Predicted, Bidirectional };
 enum class EMpeg2Structure : uint32_t { TopField = 1, BottomField, Frame };
 
-// With the names of the standard, in its order.
+// A picture's header. The elements have the names of the standard, in its order.
 struct SMpeg2Picture {
     bool IsFrame() const { return structure == EMpeg2Structure::Frame; }
 
@@ -33,18 +33,18 @@ struct SMpeg2Picture {
 struct SMpeg2Vector {
     bool operator==(const SMpeg2Vector&) const = default;
 
-    int32_t x = 0; // in half samples
-    int32_t y = 0; // of the field where it reaches into one
+    int32_t x = 0; // counts half samples
+    int32_t y = 0; // counts rows of the field where it reaches into one
 };
 
 struct SMpeg2Macroblock {
-    // The same numbers in frames and in fields.
+    // The codes of motion types, which are the same numbers in frames and in fields.
     static constexpr uint32_t kFieldMotion = 1;
-    static constexpr uint32_t kWholeMotion = 2; // of a frame; in a field it is one of two halves
+    static constexpr uint32_t kWholeMotion = 2; // of a frame; in a field, of one of its halves
     static constexpr uint32_t kDualPrime = 3;
 
     struct SCoefficient {
-        uint32_t place; // in the order of the scan
+        uint32_t place; // its number in the order of the scan
         int32_t level;
     };
 
@@ -53,33 +53,34 @@ struct SMpeg2Macroblock {
     bool isBackward = false;
     uint32_t motionType = kWholeMotion;
     bool hasFieldTransform = false;
-    std::optional<uint32_t> quantiserScaleCode; // where it changes
-    // First and second, each forward and backward.
+    std::optional<uint32_t> quantiserScaleCode; // only if it changes here
+    // The first and the second vector, each forward and backward.
     SMpeg2Vector vectors[2][2];
     bool takesBottomField[2][2] = {};
     SMpeg2Vector dualPrimeDelta;
-    // Of the blocks that are coded. The first of an intra block is its mean.
+    // The coefficients of the blocks that are coded. The first one of an intra block is its mean.
     std::array<std::vector<SCoefficient>, 6> blocks;
 
-    // From raster order to the usual scan.
+    // Sets a block's coefficients from raster order.
     void SetCoefficients(uint32_t block, const std::array<int32_t, 64>& values);
 };
 
-// Its bits are the stream so far. It knows from what the next vectors and means are predicted.
+// Writes a stream. `bits` is what it has so far. The writer knows from what the next vectors and
+// means are predicted.
 class CMpeg2Writer {
 public:
-    // Intra and non-intra, in raster order.
+    // The matrices for intra and other blocks, in raster order.
     using SMatrices = std::array<std::array<uint8_t, 64>, 2>;
 
-    // In macroblocks.
+    // Width and height count macroblocks.
     void WriteSequence(uint32_t width, uint32_t height, const SMatrices& matrices);
     void WritePicture(const SMpeg2Picture& picture);
     void BeginSlice(uint32_t row, uint32_t quantiserScaleCode);
-    // How far it is from the last one, or in a slice from the left edge.
+    // Writes how far a macroblock is from the last one, or in a slice from the left edge.
     void WriteIncrement(uint32_t increment);
-    // With `increment` macroblocks from the last one: those between are skipped.
+    // Writes a macroblock that lies `increment` behind the last one: those between are skipped.
     void WriteMacroblock(const SMpeg2Macroblock& macroblock, uint32_t increment);
-    // Reads what WriteIncrement has written; 0 for what is none.
+    // Reads what WriteIncrement has written. Answers 0 for bits that are no increment.
     static uint32_t ReadIncrement(CBitReader& bits);
 
     CBitWriter bits;

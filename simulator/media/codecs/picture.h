@@ -16,13 +16,15 @@ namespace sim {
 
 struct SVideoPicture {
     bool IsGeneration6() const { return generation == 8; }
-    // The last one of that name; without any, null, or with Need eu::CRefusal.
+    // Answer the last command of that name. If there is none, Find answers null, and Need throws
+    // eu::CRefusal.
     const SVideoCommand* Find(std::string_view name) const;
     const SVideoCommand& Need(std::string_view name) const;
     std::vector<const SVideoCommand*> FindAll(std::string_view name) const;
 
     CPipeBuffers Buffers() const { return CPipeBuffers(Need("PipeBuffers")); }
-    uint32_t Target() const; // before or behind deblocking, whichever is written; 0 for none
+    // The address of the picture before or behind deblocking, whichever is written; 0 for none.
+    uint32_t Target() const;
     uint32_t Reference(uint32_t store) const { return Buffers().Reference(store); }
     CPictureSurface Surface() const { return {Need("VideoSurface"), IsGeneration6()}; }
 
@@ -31,8 +33,8 @@ struct SVideoPicture {
     std::vector<SVideoCommand> commands;
 };
 
-// Each makes the picture's pixels in its target. They throw eu::CRefusal for what no engine could
-// know what to do with. Damaged slices are no such thing: they come from files.
+// These make the picture's pixels in its target. They throw eu::CRefusal for commands with which no
+// engine could do anything. Damaged slices are no such thing: they come from files.
 void DecodeMpeg2Picture(const SVideoPicture& picture, CLeftData& leftData);
 void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData);
 void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData);

@@ -8,10 +8,11 @@ namespace sim {
 
 constexpr uint32_t kStartCodeBytes = 4;
 
-// From the next whole byte on.
+// Writes a start code from the next whole byte on.
 void PutStartCode(CBitWriter& bits, uint8_t code);
 
-// H.264 and VC-1 put a byte between what would look like a start code.
+// H.264 and VC-1 put an extra byte into what would look like a start code. Escape inserts such
+// bytes, Unescape takes them out.
 std::vector<uint8_t> Escape(std::span<const uint8_t> bytes);
 std::vector<uint8_t> Unescape(std::span<const uint8_t> bytes);
 

@@ -11,7 +11,7 @@ namespace {
 
 using namespace vc1;
 
-// By which a reference is changed, in the order of the flags that say whether it is.
+// The changes of a reference's intensity, in the order of the flags that say whether each is made.
 enum class EChange { Backward, Forward, ForwardBefore };
 
 constexpr uint32_t kVectorLine = 64;
@@ -21,7 +21,7 @@ std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
     auto frame = std::make_shared<SCodedFrame>();
     frame->sequence = sequence;
     SPicture& header = frame->first.emplace().header;
-    // Without a type for it, one whose macroblocks are all skipped.
+    // The main profile has no type for a skipped frame, so its macroblocks are all skipped.
     header.frameType = sequence.isAdvanced ? EType::Skipped : EType::P;
     if (!sequence.isAdvanced)
         header.skipped.bits.assign(sequence.Columns() * sequence.Rows(), true);
@@ -49,7 +49,8 @@ public:
             return;
         }
         frame->sequence = read.sequence;
-        // The commands say how the intensity of references is changed, and by how much.
+        // The commands say how the intensity of references is changed, and by how much, so the
+        // stream must not say it again.
         read.field.header.DropCompensation();
         const SPicture& header = read.field.header;
         isRangeReduced_ = header.isRangeReduced;
@@ -77,7 +78,7 @@ private:
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
             const std::shared_ptr<const SCodedFrame> backward = FindBackwardReference();
-            // Damaged pictures leave no vectors.
+            // A damaged backward reference has left no vectors, so the picture can't be decoded.
             if (backward && !backward->first)
                 return;
             if (backward)
@@ -89,8 +90,8 @@ private:
         CSoftwareDecoder decoder(
             current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
             WriteSequence(current.sequence), current.sequence.width, current.sequence.height);
-        // Even those between references that don't refer to any are only decoded where there are
-        // two.
+        // The decoder only takes pictures between references if there are two of these, even
+        // pictures that don't refer to any.
         if (header.Type() == EType::Bi) {
             for (int i = 0; i < 2; ++i)
                 decoder.Decode(WriteEmptyFrame(current.sequence, header.coding));
@@ -114,7 +115,7 @@ private:
         }
         const SPicturePlanes decoded =
             decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
-                // Its other field is a reference, too.
+                // The frame's other field is a reference, too.
                 const ERows other = own == ERows::Top ? ERows::Bottom : ERows::Top;
                 if (header.isSecondField && !header.IsIntra())
                     LoadRows(planes, false, other, other);
@@ -124,20 +125,22 @@ private:
         surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
     }
 
-    // A frame in whose place the reference's pixels are put. `next` is what the decoder gets then.
+    // Sends a frame in whose place the reference's pixels are put. `next` is what the decoder gets
+    // then.
     SPicturePlanes SendForwardReference(CSoftwareDecoder& decoder, const SSequence& sequence,
         const SPicture& header, const SPicture& next) const {
         const ECoding coding =
             HasInterlacedReference(header, false) ? ECoding::InterlacedFrame : ECoding::Progressive;
         const SPicturePlanes intra = decoder.Decode(WriteEmptyFrame(sequence, coding));
-        // The main profile doesn't say how a picture rounds. Behind an intra one, those that are
-        // predicted take turns, and the first of them rounds up.
+        // The main profile doesn't say how a picture rounds. Behind an intra picture, predicted
+        // ones take turns, and the first of them rounds up.
         if (sequence.isAdvanced || header.roundsDown != (next.Type() == EType::P))
             return intra;
         return decoder.Decode(WriteEmptyFrame(sequence, coding, EType::P));
     }
 
-    // The fields of such a one are continued at its edges each by itself.
+    // Whether the reference is interlaced: then each of its fields is continued at its edges by
+    // itself.
     bool HasInterlacedReference(const SPicture& header, bool isBackward) const {
         const uint32_t word = commands_.Need("Vc1Prediction")[1];
         const uint32_t stores = (commands_.IsGeneration6() ? word >> 8 : word >> 4) >> isBackward;
@@ -152,13 +155,15 @@ private:
         return header.IsBottom() ? bottom : top;
     }
 
-    // A second field refers to one field of the frame before. Its edges may be those of the frame.
+    // Loads both fields of a reference. A second field refers to one field of the frame before,
+    // whose edges may be those of the frame.
     void LoadReference(const SPicturePlanes& planes, bool isBackward, ERows own) const {
         for (const ERows rows : {ERows::Top, ERows::Bottom})
             LoadRows(planes, isBackward, rows, IsSecondField() && !isBackward ? own : rows);
     }
 
-    // As those of one field are told, which may be the other one.
+    // Loads some rows of a reference. Their address and intensity are those that the commands tell
+    // for `toldField`, which may be the other field.
     void LoadRows(
         const SPicturePlanes& planes, bool isBackward, ERows rows, ERows toldField) const {
         const bool isBottom = toldField == ERows::Bottom;
@@ -181,7 +186,8 @@ private:
         }
     }
 
-    // The decoder halves a reference's range before its intensity changes, so it has to do both.
+    // Tells the decoder the change of intensity. It halves a reference's range before that change,
+    // so it has to do both.
     void TellCompensation(SPicture& header) const {
         const uint32_t values = commands_.Need("Vc1Prediction")[2];
         if (Bit(CompensationFlags(), 2))
@@ -212,10 +218,11 @@ private:
         const SPicture& header, const std::shared_ptr<const SCodedFrame>& backward) const {
         const bool isWide = commands_.Need("Vc1DirectMode").words.size() == 7;
         const SRegion memory = VectorsAt(isWide ? 4 : 2);
-        // Zeros are the vectors of a frame that repeats the one before.
+        // Vectors that are all zero stand for a frame that repeats the one before.
         if (std::ranges::count(memory.bytes.first(kVectorLine), 0) == kVectorLine)
             return nullptr;
-        // The decoder knows no way from the vectors of fields to those of a frame, or back.
+        // The software decoder can't use the vectors of fields for a frame, or those of a frame for
+        // fields.
         const bool isOtherKind = backward && backward->first->header.IsField() != header.IsField();
         if (!isOtherKind && leftData_.Find<SCodedFrame>(memory, kVectorLine) != backward)
             Refuse("the direct vectors are not those of the backward reference");
@@ -224,8 +231,8 @@ private:
         return backward;
     }
 
-    // Only predicted pictures have left vectors, and the engine is told whether it is one. Lower
-    // fields may go without those of a frame.
+    // Checks what the commands tell of the backward reference: whether it was predicted, for only
+    // such pictures have left vectors. Lower fields may go without those of a frame.
     void CompareAnchor(const SPicture& header, const SCodedFrame& backward) const {
         const SVideoCommand* const picture = commands_.Find("Vc1Picture");
         const bool isSecond =
@@ -253,7 +260,7 @@ private:
 } // namespace
 
 void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData) {
-    // Macroblocks that the application has parsed are only checked.
+    // Macroblocks that the application has parsed are checked, but not decoded.
     const bool isInverseTransformOnly = Bit(picture.Need("PipeMode")[1], 16);
     if (isInverseTransformOnly || (!picture.Find("Vc1ShortPicture") && !picture.Find("Vc1Picture")))
         return;

@@ -1,4 +1,4 @@
-// In which order most streams bring the 64 coefficients of a block, and the values of a matrix.
+// The order in which most streams bring the 64 coefficients of a block, and the values of a matrix.
 #pragma once
 
 #include <array>

@@ -10,7 +10,8 @@ void AppendBits(CBitWriter& bits, const SSlice& slice) {
         bits.Append(slice.GetBits(), 8 * slice.bytes.size() - slice.firstBit);
 }
 
-// A frame's two fields are both intra pictures or predicted ones, or both lie between references.
+// Answers the code for the types of a frame's two fields. They are both intra or predicted
+// pictures, or both lie between references.
 uint32_t JoinTypes(
     const std::optional<SCodedField>& first, const std::optional<SCodedField>& second) {
     const auto isBetween = [](const auto& field) { return field && field->header.IsBetween(); };

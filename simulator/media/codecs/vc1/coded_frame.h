@@ -22,17 +22,17 @@ struct SCodedField {
     std::vector<SSlice> slices;
 };
 
-// Its pictures leave their vectors to the B pictures before it.
+// A frame whose pictures leave their vectors to the B pictures before it.
 struct SCodedFrame : SCodedPicture {
     SSequence sequence;
     std::optional<SCodedField> first;
     std::optional<SCodedField> second;
 };
 
-// As a decoder of whole streams takes it. A field that the frame lacks has a header, and no
-// macroblocks: such a one leaves its rows as they are.
+// Writes the frame as a decoder of whole streams takes it. A field that the frame lacks has a
+// header, but no macroblocks: that leaves its rows as they are.
 std::vector<uint8_t> WriteFrame(const SCodedFrame& frame);
-// One that only makes room for a reference.
+// Writes a frame that only makes room for a reference.
 std::vector<uint8_t> WriteEmptyFrame(
     const SSequence& sequence, ECoding coding, EType type = EType::I);
 

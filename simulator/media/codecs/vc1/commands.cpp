@@ -36,12 +36,13 @@ SSequence ReadShortSequence(const SVideoPicture& commands, const SVideoCommand& 
         .mostBFrames = Bits(from[3], 10, 8)};
 }
 
-// Only the advanced profile has start codes, and keeps them out of what follows.
+// Takes out the bytes that hide start codes. Only the advanced profile has them.
 std::vector<uint8_t> Unpack(const SSequence& sequence, std::span<const uint8_t> bytes) {
     return sequence.isAdvanced ? Unescape(bytes) : std::vector(bytes.begin(), bytes.end());
 }
 
-// The header lies before the first macroblock, behind the last start code, if there is one.
+// Reads the picture's header. It lies before the first macroblock, behind the last start code, if
+// there is one.
 std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequence& sequence,
     const SVideoCommand& firstSlice, const SCodedField* first, bool isSecondField) {
     const uint32_t start = Bits(firstSlice[2], 28, 0), firstBit = Bits(firstSlice[4], 2, 0);
@@ -64,7 +65,7 @@ std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequenc
     return isWhole ? std::optional(picture) : std::nullopt;
 }
 
-// The command tells some of the header's elements, too.
+// Compares the header with those of its elements that the command tells, too.
 void Compare(const SVideoCommand& command, const SSequence& sequence, const SPicture& header) {
     const EVectorMode mode = header.VectorMode(sequence);
     const bool isHalf = mode == EVectorMode::OneHalf || mode == EVectorMode::OneHalfBilinear;
@@ -80,7 +81,7 @@ void Compare(const SVideoCommand& command, const SSequence& sequence, const SPic
     check(
         "kind of coding", Bits(command[3], 23, 22), header.coding == ECoding::Progressive ? 1 : 2);
     if (!header.IsIntra()) {
-        // Beside a compensation, applications don't say how half samples are made.
+        // For pictures that change intensity, applications don't say how half samples are made.
         const bool isBilinear = mode == EVectorMode::OneHalfBilinear && !header.Compensates();
         check("vectors", Bits(command[2], 19, 16), isBilinear << 3 | isHalf);
     }

@@ -1,4 +1,4 @@
-// What the engine's commands say of a VC-1 picture, in the words of a stream's headers.
+// Reads the engine's commands for a VC-1 picture into the elements of a stream's headers.
 #pragma once
 
 #include "simulator/media/codecs/picture.h"
@@ -8,13 +8,13 @@ namespace sim::vc1 {
 
 struct SCommandedPicture {
     SSequence sequence;
-    // Without slices when the stream is so damaged that its header doesn't end where the
-    // macroblocks begin, or what the application has parsed of it makes no sense.
+    // Has no slices when the stream is so damaged that its header doesn't end where the macroblocks
+    // begin, or that what the application has parsed of it makes no sense.
     SCodedField field;
 };
 
-// `first` is the frame's first field, where this is the second and the first is known. Throws
-// eu::CRefusal where the commands and the stream's own header disagree.
+// For a second field, `first` is the frame's first field, if that is known. Throws eu::CRefusal
+// where the commands and the stream's own header disagree.
 SCommandedPicture ReadCommands(const SVideoPicture& commands, const SCodedField* first);
 
 } // namespace sim::vc1

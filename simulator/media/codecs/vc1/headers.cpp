@@ -10,11 +10,11 @@ namespace {
 
 constexpr uint32_t kCompensationCode = 3;
 constexpr uint32_t kBiFraction = 22;
-constexpr uint32_t kSmallQuantiser = 8; // up to it there are half steps
+constexpr uint32_t kSmallQuantiser = 8; // up to this one there are half steps
 constexpr uint32_t kImplicit = 0;
 constexpr uint32_t kExplicit = 1;
 
-// Elements of one or two bits: 0, 10, 11.
+// Codes an element of one or two bits, whose values are 0, 10 and 11.
 template <class Coder>
 void CodeOneOfThree(Coder& coder, uint32_t& value) {
     coder.Run(value, false, 2);
@@ -125,7 +125,7 @@ public:
         CodeRest();
     }
 
-    // What each field has for itself.
+    // Codes the elements that each field has for itself.
     void CodeRest() {
         CodeQuantiser(coder_, sequence_, picture_);
         if (sequence_.hasPostprocessing)
@@ -174,7 +174,7 @@ private:
         if (sequence_.hasRangeReduction)
             coder_.Fixed(picture_.isRangeReduced, 1);
         if (picture_.frameType == EType::Bi)
-            picture_.fraction = kBiFraction; // its only sign
+            picture_.fraction = kBiFraction; // the only sign of this type
         bool isPredicted = picture_.frameType == EType::P;
         bool isIntra = picture_.frameType == EType::I;
         coder_.Fixed(isPredicted, 1);
@@ -220,7 +220,7 @@ private:
     void CodeRanges() {
         if (sequence_.hasExtendedVectors)
             coder_.Run(picture_.vectorRange, false, 3);
-        // Predicted frames without fields have it, too, but those between references don't.
+        // Predicted progressive frames have this element, too, but not those between references.
         if (sequence_.isInterlaced && sequence_.hasExtendedDifferentialVectors &&
             (picture_.Type() == EType::P || picture_.coding != ECoding::Progressive))
             coder_.Run(picture_.differentialRange, false, 3);
@@ -369,7 +369,7 @@ EVectorMode SPicture::VectorMode(const SSequence& sequence) const {
     const bool isFine = Quantiser(sequence) <= 12;
     uint32_t code = vectorCode;
     if (Type() == EType::P) {
-        // The last code stands behind that of the compensation.
+        // With a compensation, the code of the vectors stands behind the compensation's own.
         code = code == kCompensationCode ? compensatedVectorCode : std::min(code, 3u);
     }
     constexpr EVectorMode kModes[2][4] = {
@@ -443,7 +443,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     bits.Put(k420, 2);
     bits.Put(0, 8);
     bits.Put(from.hasPostprocessing, 1);
-    // Damage may leave a single one.
+    // Damage may leave a width or height of 1.
     bits.Put(std::max(from.width / 2, 1u) - 1, 12);
     bits.Put(std::max(from.height / 2, 1u) - 1, 12);
     bits.Put(from.hasPulldown, 1);
@@ -452,7 +452,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     bits.Put(from.hasInterpolation, 1);
     bits.Put(1, 1);
     bits.Put(from.hasSegmentedFrames, 1);
-    bits.Put(0, 2); // nothing about the display or buffers
+    bits.Put(0, 2); // no elements about the display or buffers
     std::vector<uint8_t> header;
     AppendUnit(header, EUnit::Sequence, bits.Close());
 
@@ -467,7 +467,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     bits.Put(from.hasVariableTransforms, 1);
     bits.Put(from.hasOverlap, 1);
     bits.Put(from.quantiserChoice, 2);
-    bits.Put(0, 1); // of the sequence's size
+    bits.Put(0, 1); // pictures have the sequence's size
     if (from.hasExtendedVectors)
         bits.Put(from.hasExtendedDifferentialVectors, 1);
     bits.Put(0, 2); // no range mapping

@@ -1,4 +1,4 @@
-// What the headers of a VC-1 stream say, and their syntax in both directions.
+// Describes the headers of a VC-1 stream, and reads and writes them.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 
 namespace sim::vc1 {
 
-// Of the sequence and its entry points. Where the advanced profile is not meant, it is the main
+// The elements of the sequence and its entry points. Without `isAdvanced` the profile is the main
 // one.
 struct SSequence {
     uint32_t Columns() const { return (width + 15) / 16; }
@@ -28,7 +28,7 @@ struct SSequence {
     uint32_t quantiserChoice = 0; // implicit, explicit, non-uniform, uniform
     bool hasInterpolation = false;
 
-    // Of the advanced profile.
+    // These elements exist in the advanced profile.
     bool hasPostprocessing = false;
     bool hasPulldown = false;
     bool isInterlaced = false;
@@ -38,7 +38,7 @@ struct SSequence {
     bool hasReferenceDistance = false;
     bool hasExtendedDifferentialVectors = false;
 
-    // Of the main profile.
+    // These elements exist in the main profile.
     bool hasResolutions = false;
     bool hasSyncMarkers = false;
     bool hasRangeReduction = false;
@@ -56,13 +56,13 @@ struct SIntensity {
     uint32_t shift = 0;
 };
 
-// What both fields of a frame share.
+// The elements that both fields of a frame share.
 struct SFrameElements {
     bool IsField() const { return coding == ECoding::Fields; }
     bool IsBottom() const { return IsField() && isTopFieldFirst == isSecondField; }
     EType Type() const;
     bool IsIntra() const { return Type() == EType::I || Type() == EType::Bi; }
-    // Of two references, and none itself.
+    // Whether the picture lies between two references, and is none itself.
     bool IsBetween() const { return Type() == EType::B || Type() == EType::Bi; }
 
     ECoding coding = ECoding::Progressive;
@@ -76,19 +76,19 @@ struct SFrameElements {
     bool roundsDown = false;
     bool hasFieldChroma = false;
     uint32_t referenceDistance = 0;
-    uint32_t fraction = 0; // of a B picture between its references: a code
+    uint32_t fraction = 0; // the code that tells where a B picture lies between its references
     bool isInterpolated = false;
     bool isRangeReduced = false;
 };
 
-// A frame, or one of its fields.
+// The header of a frame, or of one of its fields.
 struct SPicture : SFrameElements {
     uint32_t Quantiser(const SSequence& sequence) const;
-    // Of its vectors, whether their intensity is compensated or not.
+    // Answers how the picture's vectors are coded, whether intensity is compensated or not.
     EVectorMode VectorMode(const SSequence& sequence) const;
     bool Compensates() const;
     void DropCompensation();
-    // Of a progressive picture.
+    // Adds a change of intensity to a progressive picture.
     void AddCompensation(SIntensity intensity);
 
     uint32_t quantiserIndex = 1;
@@ -113,9 +113,9 @@ struct SPicture : SFrameElements {
     bool hasFourVectorSwitch = false;
     uint32_t vectorCode = 0;
     uint32_t compensatedVectorCode = 0;
-    uint32_t compensatedFields = 0;        // both, the bottom one, or the top one
+    uint32_t compensatedFields = 0;        // code: both fields, the bottom one, or the top one
     std::array<SIntensity, 2> intensities; // of the top field or the frame, and of the bottom one
-    bool compensatesFrame = false;         // of an interlaced frame
+    bool compensatesFrame = false;         // for interlaced frames
 
     uint32_t modeTable = 0;
     uint32_t vectorTable = 0;
@@ -124,7 +124,7 @@ struct SPicture : SFrameElements {
     uint32_t fourVectorTable = 0;
 
     bool variesQuantiser = false;
-    uint32_t quantiserProfile = 0; // all edges, two, one, or all macroblocks
+    uint32_t quantiserProfile = 0; // code: all edges, two, one, or all macroblocks
     uint32_t quantiserEdge = 0;
     bool hasTwoQuantisers = false;
     uint32_t quantiserDifference = 0;
@@ -137,15 +137,15 @@ struct SPicture : SFrameElements {
     bool dcTable = false;
 };
 
-// Each up to the first macroblock.
+// These read and write a header up to the first macroblock.
 SPicture ReadPicture(CBitReader& bits, const SSequence& sequence);
 SPicture ReadSecondField(CBitReader& bits, const SSequence& sequence, const SFrameElements& first);
 void WritePicture(CBitWriter& bits, const SSequence& sequence, SPicture picture);
 
-// The headers before the first picture, as a decoder wants them.
+// Writes the headers before the first picture, as a decoder wants them.
 std::vector<uint8_t> WriteSequence(const SSequence& sequence);
 
-// A start code and what follows it.
+// The last byte of a start code tells what follows.
 enum class EUnit : uint8_t { Slice = 0x0B, Field, Frame, EntryPoint, Sequence };
 void AppendUnit(std::vector<uint8_t>& stream, EUnit unit, std::span<const uint8_t> bytes);
 

@@ -1,4 +1,4 @@
-// References whose pixels a VC-1 picture changes before it predicts from them.
+// Changes the intensity of references before a VC-1 picture is predicted from them.
 #pragma once
 
 #include "simulator/media/codecs/vc1/headers.h"

@@ -11,7 +11,7 @@ struct SPlace {
     uint32_t word, high, low;
 };
 
-// Where generation 6 has an element, and where the later ones do.
+// The places of an element on generation 6 and on the later ones.
 struct SElement {
     SPlace six, seven;
 };
@@ -84,7 +84,7 @@ private:
         return Bits(command_[place.word], place.high, place.low);
     }
 
-    // One that can say all that a picture's command does.
+    // Makes a sequence that allows everything that a picture's command can say.
     void ReadSequence() {
         const CPictureSurface surface = commands_.Surface();
         const bool isSix = commands_.IsGeneration6();
@@ -103,7 +103,7 @@ private:
         sequence_.mostBFrames = 7;
     }
 
-    // The edges of the frame's first field are told to a second one that refers to it.
+    // Whether a second field that refers to the frame's first one is told that field's edges.
     bool KnowsFirstField() const {
         const uint32_t stores =
             commands_.Need("Vc1Prediction")[1] >> (commands_.IsGeneration6() ? 8 : 4);
@@ -111,7 +111,8 @@ private:
                Bit(stores, header_.IsBottom() ? 0 : 2);
     }
 
-    // The application and the driver each tell whether it is a field, which, and of what type.
+    // Reads whether the picture is a field, which one, and its type. The application and the driver
+    // each tell that, and must agree.
     bool ReadKind() {
         const uint32_t coding = Get(kCoding), type = Get(kType);
         header_.coding = ECoding(std::min(coding, 2u));
@@ -137,7 +138,8 @@ private:
         header_.isUniform = Get(kUniform);
         header_.hasHalfStep = Get(kHalfStep);
         header_.quantiserIndex = Get(kQuantiser);
-        // Without a step of its own, the kind tells which of two indices with one quantiser.
+        // An implicitly chosen quantiser can stand at two indices: a uniform one below 9, any other
+        // from 9 on.
         if (!sequence_.quantiserChoice && !header_.isUniform) {
             const uint32_t quantiser = header_.quantiserIndex;
             header_.quantiserIndex = 9;

@@ -26,8 +26,8 @@ struct SCode {
     uint32_t length = 0;
 };
 
-// By six bits, the first of which is the lowest. Codes count up or down among those with as many
-// ones.
+// The code of each combination of six bits, the first of which is the lowest. Codes count up or
+// down among the combinations with as many ones.
 constexpr std::array<SCode, 64> kSixCodes = [] {
     std::array<SCode, 64> codes;
     uint32_t one = 2, two = 0, four = 0x30E, five = 0x37;
@@ -62,7 +62,7 @@ public:
     CPlaneReader(CBitReader& reader, SPlane& plane, uint32_t columns, uint32_t rows)
         : reader_(reader), bits_(plane.bits), columns_(columns), rows_(rows) {}
 
-    // A row or column of zeros takes one bit.
+    // Reads some rows. A row of zeros takes a single bit; so does a column below.
     void ReadRows(uint32_t firstColumn, uint32_t rows) {
         for (uint32_t row = 0; row < rows; ++row) {
             const bool isCoded = reader_.Get(1);
@@ -89,8 +89,8 @@ public:
             bits_[next + 1] = isBoth || isSecond;
         }
     }
-    // In blocks of two columns and three rows, or of three columns and two rows. What is left over
-    // at the left and at the top follows.
+    // Reads blocks of two columns and three rows, or of three columns and two rows. Columns left
+    // over at the left and rows left over at the top follow.
     void ReadSixes() {
         const bool isUpright = rows_ % 3 == 0 && columns_ % 3;
         const uint32_t width = isUpright ? 2 : 3, height = 6 / width;
@@ -105,7 +105,7 @@ public:
         ReadColumns(left);
         ReadRows(left, top);
     }
-    // Each bit was told by how it differs from its neighbours.
+    // Turns differences into bits: each bit was told by how it differs from its neighbours.
     void AddDifferences(bool isInverted) {
         for (uint32_t row = 0; row < rows_; ++row) {
             for (uint32_t column = 0; column < columns_; ++column) {

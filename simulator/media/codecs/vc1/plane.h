@@ -12,7 +12,7 @@ struct SPlane {
 };
 
 void CodePlane(CBitReader& reader, SPlane& plane, uint32_t columns, uint32_t rows);
-// Row by row. One without bits is all zeros.
+// Writes the plane row by row. A plane without bits is all zeros.
 void CodePlane(CBitWriter& writer, const SPlane& plane, uint32_t columns, uint32_t rows);
 
 } // namespace sim::vc1

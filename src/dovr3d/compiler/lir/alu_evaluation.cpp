@@ -39,8 +39,8 @@ uint32_t StoreInteger(int64_t value, EUType type, bool saturates) {
     return static_cast<uint32_t>(ReadInteger(static_cast<uint32_t>(value), type));
 }
 
-// Cuts the fraction off. What does not fit becomes the lowest number: of 32 bits for a signed type,
-// of 64 for an unsigned one, which keeps its low bits.
+// Cuts the fraction off. A value that does not fit becomes the lowest number: of 32 bits for a
+// signed type, of 64 for an unsigned one, which keeps its low bits.
 int64_t Truncate(float value, bool isSigned) {
     const float limit = isSigned ? 0x1p31f : 0x1p63f;
     const bool isInRange = value >= -limit && value < limit;
@@ -54,7 +54,7 @@ uint32_t StoreFloat(uint32_t bits, EUType type, bool saturates) {
         return saturates ? SaturateFloat(bits) : bits;
     const float value = ToFloat(bits);
     if (saturates && !std::isnan(value)) {
-        // Far beyond every type, and safe to cast.
+        // This limit is far beyond every type, and safe to cast.
         constexpr float kLimit = 0x1p40f;
         return StoreInteger(static_cast<int64_t>(std::clamp(value, -kLimit, kLimit)), type, true);
     }
@@ -70,14 +70,15 @@ constexpr uint32_t ReverseBits(uint32_t value) {
     return reversed;
 }
 
-// From the top, −1 when there is none. Of a negative number the highest bit that is 0.
+// Counts from the top, −1 when there is none. In a negative number it is the highest bit that is 0.
 constexpr int64_t FindHighestBit(int64_t value) {
     const auto bits = static_cast<uint32_t>(value < 0 ? ~value : value);
     return bits ? std::countl_zero(bits) : -1;
 }
 
-// Under the rules of the old shader models the hardware's functions answer the greatest float
-// instead, which a zero can still cancel. Those rules are state, and unknown here.
+// Drops an infinite result: under the rules of the old shader models the hardware's functions
+// answer the greatest float instead, which a zero can still cancel. Whether those rules hold is
+// state of the GPU, and unknown here.
 std::optional<uint32_t> UnlessInfinite(std::optional<uint32_t> bits) {
     return bits && std::isinf(ToFloat(*bits)) ? std::nullopt : bits;
 }
@@ -157,7 +158,7 @@ std::optional<int64_t> Divide(
             return UINT32_MAX;
         return dividend < 0 ? INT32_MIN : INT32_MAX;
     }
-    // The only quotient that does not fit: whatever the hardware makes of it.
+    // This is the only quotient that does not fit; its result is whatever the hardware makes of it.
     if (type == EUType::D && dividend == INT32_MIN && divisor == -1)
         return std::nullopt;
     return function == EUMathFunction::Quotient ? dividend / divisor : dividend % divisor;
@@ -176,7 +177,7 @@ std::optional<uint32_t> ComputeFloat(
     case EUOpcode::Math:
         if (operation.function == EUMathFunction::Divide)
             return UnlessInfinite(DivideHardwareExact(a, b));
-        // Those rules also take the magnitude of the base.
+        // The rules of the old shader models also take the magnitude of a power's base.
         if (a & kSign)
             return std::nullopt;
         return UnlessInfinite(ToBits(std::pow(ToFloat(a), ToFloat(b))));

@@ -12,16 +12,18 @@
 namespace Dovr3D {
 
 struct SAluConstants {
-    // In the order in which the operation is written, with their modifiers applied.
+    // The values stand in the order in which the operation is written, with their modifiers
+    // applied.
     std::span<const uint32_t> sources;
     bool saturates = false;
     bool isGeneration7 = false;
 };
 
-// Of the products with two results the low half. None when the result is left to the hardware.
+// Answers the low half of products with two results, and nothing when the result is left to the
+// hardware.
 std::optional<uint32_t> EvaluateAlu(const SAluOperation& operation, const SAluConstants& constants);
 
-// Between 0 and 1; what is not a number stays so.
+// Clamps a float to between 0 and 1; what is not a number stays so.
 uint32_t SaturateFloat(uint32_t value);
 
 } // namespace Dovr3D

@@ -17,7 +17,7 @@ namespace Dovr3D {
 template <class Instruction, class Operation>
 class CAluFolding {
 public:
-    // Null where the instruction stays, perhaps changed.
+    // Answers null where the instruction itself stays, perhaps changed.
     CVorn4LIRInstruction* GetReplacement() const { return replacement_; }
 
 protected:
@@ -28,9 +28,9 @@ protected:
         : instruction_(instruction), operation_(operation), table_(table),
           destination_(operation.form == EAluForm::WideProduct ? 1 : 0) {}
 
-    // None for a result that is left to the hardware.
+    // Answers nothing for a result that is left to the hardware.
     std::optional<uint32_t> Evaluate(std::span<const uint32_t> values) const {
-        // The modifiers of a half are not those of the doubleword in which it lies.
+        // Modifiers of a half-float would apply to the whole doubleword in which it lies.
         if (operation_.native == EUOpcode::F16To32 &&
             (instruction_.IsSourceNegated(0) || instruction_.IsSourceAbsolute(0)))
             return std::nullopt;
@@ -44,7 +44,7 @@ protected:
         return instruction_.IsDestinationSaturated(destination_) ? SaturateFloat(value) : value;
     }
 
-    // Of two sources that may change places: an immediate can only be the last.
+    // Needs an instruction whose two sources may change places: an immediate can only be the last.
     uint32_t MakeSourceImmediate(uint32_t source, uint32_t value) {
         const uint32_t result = instruction_.ReplaceSourceByImmediate(source, value, table_);
         return Succeeded(result) && source == 0 ? instruction_.SwapSources(0, 1) : result;
@@ -52,7 +52,7 @@ protected:
 
     // ---- Replacements
 
-    // With the instruction's saturation. `copySources(made)` gives it operands.
+    // The new instruction saturates as the old one does. `copySources(made)` gives it operands.
     template <class Opcode, class CopySources>
     uint32_t Replace(Opcode opcode, CopySources copySources) {
         Instruction* made;
@@ -68,7 +68,7 @@ protected:
         const uint32_t result = Create(move, made);
         if (!Succeeded(result))
             return result;
-        // The value is saturated already, as what it is; the move would take it for a float.
+        // The value is saturated already, as its own type; the move would take it for a float.
         made->SetImmediate(0, value);
         return TakeOver(*made, kSuccess);
     }
@@ -80,7 +80,8 @@ protected:
         return Succeeded(result) ? TakeOver(*copy, copy->CopySource(instruction_, source, 0))
                                  : result;
     }
-    // One of the instruction's, with its modifiers, perhaps with its sign flipped.
+    // Copies the source `from` of the instruction, with its modifiers, perhaps with its sign
+    // flipped.
     uint32_t CopySource(Instruction& to, uint32_t source, uint32_t from, bool isFlipped) const {
         to.SetSourceNegate(source, instruction_.IsSourceNegated(from) != isFlipped);
         to.SetSourceAbsolute(source, instruction_.IsSourceAbsolute(from));
@@ -91,7 +92,7 @@ protected:
     Instruction& instruction_;
     const Operation& operation_;
     CVorn4SSAMappingTable& table_;
-    // Of a product the low half.
+    // The destination whose value is folded; of a product with two results it is the low half.
     const uint32_t destination_;
     CVorn4LIRInstruction* replacement_ = nullptr;
 
@@ -108,8 +109,8 @@ private:
         }
         return result;
     }
-    // Gives the replacement all that does not come from its operands. `result` tells how they went;
-    // after a failure it is released.
+    // Gives the replacement all that does not come from its operands. `result` tells whether
+    // copying the operands succeeded; after a failure the replacement is released.
     uint32_t TakeOver(CVorn4LIRInstruction& replacement, uint32_t result) {
         replacement.SetFlags(instruction_.GetFlags());
         replacement.SetQuarter(instruction_.GetQuarter());
@@ -129,7 +130,8 @@ private:
             replacement.Release();
         return result;
     }
-    // What the other components, and channels without predicate, hold on to.
+    // Hands on the source with the old value, which components that are not written, and channels
+    // without predicate, keep.
     uint32_t CopyPreviousValue(CVorn4LIRInstruction& replacement) const {
         const uint32_t added = instruction_.GetAddedSourceCount();
         if (!added)
@@ -149,7 +151,7 @@ private:
     }
 };
 
-// `record(move, known)` notes what the readers of a move's registers may take instead.
+// `record(move, known)` notes the constants that readers may take instead of a move's registers.
 template <class Folding, class Instruction, class Record>
 uint32_t FoldConstants(Instruction& instruction, CVorn4LIRInstruction*& replacement,
     CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known, Record record) {

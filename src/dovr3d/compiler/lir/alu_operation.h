@@ -12,29 +12,29 @@ namespace Dovr3D {
 
 // How an operation is computed.
 enum class EAluForm : uint8_t {
-    None, // no opcode of computations
-    // The classes of comparisons have these, those of arithmetic all others.
+    None, // the opcode computes nothing
+    // These two belong to the classes of comparisons, all others to those of arithmetic.
     Comparison,
     ComparisonDiscard,
     MoveImmediate,
-    // One native instruction, except that a source or the channels may need two.
+    // These three are one native instruction, except that a source or the channels may need two.
     OneSource,
     TwoSources,
     ThreeSources,
-    // The second source is subtracted.
+    // A difference subtracts the second source.
     Difference,
     // The predicate chooses one of the sources.
     Select,
-    // A sequence.
+    // These two take a sequence of native instructions.
     WideProduct,
     MultiplyAdd,
-    // The factors are 16 and 32 bits wide.
+    // The factors of this one are 16 and 32 bits wide.
     MixedMultiplyAdd,
     DotProduct,
     Gradient,
     Interpolation,
     MaskConjunction,
-    // From generation 7 on.
+    // The forms from here to PullInterpolation exist from generation 7 on.
     VerticalGradient,
     CarryArithmetic,
     BitFieldInsert,
@@ -44,7 +44,7 @@ enum class EAluForm : uint8_t {
     ChannelSum,
     ChannelSumRest,
     PullInterpolation,
-    // Of vectors alone.
+    // These two compute on vectors alone.
     InverseTrigonometry,
     ReadElement,
 };
@@ -52,10 +52,10 @@ enum class EAluForm : uint8_t {
 struct SAluOperation {
     EAluForm form = EAluForm::None;
     EUOpcode native = EUOpcode::Illegal;
-    // Of the sources, and of the result where nothing else is said.
+    // The type of the sources, and of the result where `resultType` says nothing else.
     EUType type = EUType::UD;
     EUType resultType = EUType::UD;
-    // A "sel" takes the source for which it holds.
+    // The condition for which a "sel" takes a source.
     EUCondition condition = EUCondition::None;
     EUMathFunction function = {};
     // The result depends on the rounding mode that the shader has set.
@@ -84,7 +84,7 @@ public:
 private:
     static constexpr size_t kOpcodes = static_cast<size_t>(kLastOpcode) + 1;
 
-    // The one behind the last opcode's stays empty, for numbers that are no opcodes.
+    // The last element stays empty: it stands for numbers that are no opcodes.
     std::array<Operation, kOpcodes + 1> operations_{};
 };
 

@@ -9,10 +9,10 @@
 
 namespace Dovr3D {
 
-// Which comparison it is, is chosen when the finished kernel is bound.
+// Stands for a comparison that is chosen only when the finished kernel is bound.
 inline constexpr EComparison kDeferredComparison{7};
 
-// None for a comparison that does not exist.
+// Answers EUCondition::None for a comparison that does not exist.
 constexpr EUCondition ToEUCondition(EComparison comparison) {
     constexpr EUCondition kConditions[] = {EUCondition::None, EUCondition::Greater,
         EUCondition::Zero, EUCondition::GreaterEqual, EUCondition::Less, EUCondition::NotZero,
@@ -21,7 +21,7 @@ constexpr EUCondition ToEUCondition(EComparison comparison) {
                                              : EUCondition::None;
 }
 
-// The comparison that holds for the exchanged values.
+// Answers the comparison that holds for the exchanged values.
 constexpr EComparison Mirror(EComparison comparison) {
     switch (comparison) {
     case EComparison::Greater:
@@ -37,7 +37,7 @@ constexpr EComparison Mirror(EComparison comparison) {
     }
 }
 
-// The comparison that holds where this one does not.
+// Answers the comparison that holds where this one does not.
 constexpr EComparison Complement(EComparison comparison) {
     switch (comparison) {
     case EComparison::Greater:

@@ -9,25 +9,25 @@
 namespace Dovr3D {
 
 struct SConstantBufferBlockDesc {
-    // As many as the mask has bits.
+    // The most constants that a block can have: one for each bit of `mask`.
     static constexpr uint32_t kMostElements = 32;
 
     uint32_t slot = 0; // the constant buffer
-    // Of the first constant read, and the block in which it lies.
+    // The offset of the first constant that is read, and the block in which it lies.
     int32_t offset = 0;
     int32_t row = 0;
     // The elements of the block that are read.
     uint32_t mask = 0;
 
-    // Loads with an index: the register that tells blocks apart, which is followed back as far as
-    // it can be, a register with the same index for a load in this one's place, and how the index
-    // is swizzled.
+    // For loads with an index: `indexRegister` tells blocks apart, and is followed back through
+    // copies as far as possible. `loadIndexRegister` holds the same index where a load in this
+    // one's place could read it.
     bool isIndirect = false;
     uint32_t indexRegister = 0;
     uint32_t loadIndexRegister = 0;
     uint8_t indexSwizzle = kIdentitySwizzle;
 
-    // With an index it is another block than without, wherever the index points.
+    // A load with an index never reads the same block as one without, wherever the index points.
     bool IsSameBlock(const SConstantBufferBlockDesc& other) const {
         const bool hasSameIndex = !isIndirect || (indexRegister == other.indexRegister &&
                                                      indexSwizzle == other.indexSwizzle);

@@ -16,7 +16,7 @@ struct SConstantPlace {
     bool operator==(const SConstantPlace&) const = default;
 };
 
-// The size must not be 0.
+// `blockSize` must not be 0.
 constexpr SConstantPlace GetConstantPlace(int32_t offset, uint32_t blockSize) {
     const int64_t size = blockSize;
     if (offset >= 0)

@@ -23,12 +23,13 @@ public:
     virtual bool IsBreak() const = 0;
     virtual bool IsContinue() const = 0;
     virtual bool IsJump() const = 0;
-    // Starts a loop that may be left before its first pass.
+    // Whether the instruction starts a loop that may be left before its first pass.
     virtual bool IsConditionalLoopStart() const = 0;
     virtual bool IsCase() const = 0;
     // Whether execution may reach the instruction behind this one.
     virtual bool CanFallThrough() const = 0;
-    // Labels that end an edge of the graph: one or none, whatever else the instruction may name.
+    // Counts the labels that end an edge of the graph: one or none, whatever else the instruction
+    // may name.
     virtual uint32_t GetJumpTargetCount() const { return 0; }
     virtual uint32_t GetJumpTarget() const { return 0; }
 
@@ -36,7 +37,7 @@ protected:
     using CVorn4LIRInstruction::CVorn4LIRInstruction;
 };
 
-// Null for any other instruction, and for none.
+// Answers null for any other instruction, and for a null pointer.
 inline const CVorn4LIRFlowControlInstruction* AsFlowControl(
     const CVorn4LIRInstruction* instruction) {
     return instruction && instruction->IsFlowControl()

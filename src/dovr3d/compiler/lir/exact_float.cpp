@@ -100,7 +100,7 @@ uint32_t HalfToFloat(uint32_t half) {
         return sign | kInfinity | (magnitude & ~kHalfInfinity) << kDroppedBits;
     if (magnitude >= 1u << kHalfFractionBits)
         return sign | ((magnitude << kDroppedBits) + (kBiasDifference << 23));
-    // Denormals of a half are normal numbers here.
+    // A half-float's denormals are normal numbers in single precision.
     return sign | std::bit_cast<uint32_t>(static_cast<float>(magnitude) * 0x1p-24f);
 }
 

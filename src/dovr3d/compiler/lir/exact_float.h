@@ -19,14 +19,14 @@ uint32_t AddHardwareExact(uint32_t a, uint32_t b);
 uint32_t MultiplyHardwareExact(uint32_t a, uint32_t b);
 uint32_t DivideHardwareExact(uint32_t a, uint32_t b);
 
-// One of the two, unchanged; a number wins over what is none. From generation 7 on +0 is greater
-// than −0 when they come in the order −0, +0.
+// Answer one of the two values, unchanged; a number wins over what is none. From generation 7 on +0
+// is greater than −0 when they come in the order −0, +0.
 uint32_t MaxHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 uint32_t MinHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 
-// Cuts off what a half cannot hold: too large numbers become the largest.
+// Cuts off what a half-float cannot hold: too large numbers become the largest.
 uint32_t FloatToHalf(uint32_t value);
-// Takes the low 16 bits.
+// Reads the low 16 bits.
 uint32_t HalfToFloat(uint32_t half);
 
 } // namespace Dovr3D

@@ -20,11 +20,11 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, CVorn4LIRInstructionList*& out);
     ~CVorn4LIRInstructionList() override;
 
-    // Where the list's instructions are made.
+    // The pool in which the list's instructions are made.
     CMultiPoolAllocator& GetPool() const { return pool_; }
 
     uint32_t GetSize() const { return instructions_.GetSize(); }
-    // Null past the end.
+    // Answers null past the end.
     CVorn4LIRInstruction* GetInstruction(uint32_t index) const {
         return instructions_.GetElement(index);
     }

@@ -107,7 +107,7 @@ void SetImmediates(CVorn4LIRInstruction& instruction, CLirBuilder::Immediates im
 
 } // namespace
 
-// ---- Variants
+// ---- The same builder with one thing changed
 
 CLirBuilder CLirBuilder::If(Operand flag) const {
     CLirBuilder changed = *this;
@@ -220,7 +220,7 @@ CVorn4LIRInstruction* CLirBuilder::Compute(
     if (IsBetween(opcode, DMOV, ITOD))
         return FillComputation(made, destinations, sources, opcode == FTOD);
 
-    // The instruction counts its own immediates apart from its sources.
+    // Opcodes with immediates of their own count these apart from their sources.
     const SParallelOperation& operation = GetParallelOperation(opcode);
     std::array<SLirOperand, 4> ordered;
     if (!Report(sources.size() == operation.operandCount ? kSuccess : kInvalidRequest))

@@ -36,15 +36,16 @@ struct SDataMovementOptions;
 struct SLirForm {
     uint32_t width = 8;
     uint32_t quarter = 0;
-    // EInstructionFlags, besides those that an instruction gives itself.
+    // The EInstructionFlags to set, besides those that an instruction gives itself.
     uint32_t flags = 0;
-    // Of one value; 0 for the usual: two above 8 channels and for the doubles of pixels, else one.
+    // The size of one value. 0 stands for the usual: two registers above 8 channels and for the
+    // doubles of pixels, else one.
     uint32_t registerCount = 0;
-    // Registers hold whole vectors. Only branches ask.
+    // Whether registers hold whole vectors. Only branches ask.
     bool isChannelParallel = false;
 };
 
-// Operands in braces, or in an array.
+// A list of operands, in braces or in an array.
 class CLirOperands : public std::span<const SLirOperand> {
 public:
     using span::span;
@@ -60,14 +61,15 @@ public:
     CLirBuilder(
         CVorn4LIRInstructionList& list, const SPlatformDescriptor& descriptor, const SLirForm& form)
         : CLirBuilder(list, descriptor, form, ownResult_) {}
-    // Keeps its result in the caller's word, and does nothing while that tells of a failure.
+    // Keeps the result in the caller's word `result`, and does nothing while that tells of a
+    // failure.
     CLirBuilder(CVorn4LIRInstructionList& list, const SPlatformDescriptor& descriptor,
         const SLirForm& form, uint32_t& result)
         : list_(&list), descriptor_(&descriptor), form_(form), result_(&result) {}
 
     uint32_t GetResult() const { return *result_; }
     bool HasSucceeded() const { return Succeeded(*result_); }
-    // Takes a result from elsewhere; answers whether all is well still.
+    // Takes over a result from elsewhere; answers whether nothing has failed so far.
     bool Report(uint32_t result) const {
         if (HasSucceeded() && !Succeeded(result))
             *result_ = result;
@@ -96,12 +98,12 @@ public:
     CVorn4LIRInstruction* Alu(Opcode opcode, Operand destination, const Sources&... sources) const {
         return Compute(opcode, {destination}, {sources...});
     }
-    // For several results, and for those with a flag to work with, which comes first.
+    // Serves opcodes with several results, and those with a flag to work with, which comes first.
     CVorn4LIRInstruction* Compute(
         EAluOpcode opcode, CLirOperands destinations, CLirOperands sources) const;
     CVorn4LIRInstruction* Compute(
         EParallelOpcode opcode, CLirOperands destinations, CLirOperands sources) const;
-    // The first value where the flag holds, else the second.
+    // Chooses the first value where the flag holds, else the second.
     template <class Opcode>
     CVorn4LIRInstruction* Select(
         Opcode opcode, Operand destination, Operand flag, Operand first, Operand second) const {
@@ -136,14 +138,13 @@ public:
     void Label(uint32_t label) const;
     CVorn6CommonFlowControlInstruction* Branch(
         ECommonOpcode opcode, Immediates labels, Operand flag = kNoOperand) const;
-    // Generation 6: those that compare two registers, or one with their first immediate.
+    // Makes branches of generation 6 that compare two registers, or one with their first immediate.
     CVorn6CommonFlowControlInstruction* Branch(ECommonOpcode opcode, Immediates immediates,
         EComparison comparison, CLirOperands sources) const;
     CVorn6CommonFunctionInstruction* Function(ECommonOpcode opcode, uint32_t functionId,
         Immediates immediates = {}, CLirOperands sources = {}) const;
 
-    // ---- The first half of the above: the instruction is appended, and its operands are left to
-    // the caller.
+    // ---- The same instructions, appended without operands: those are left to the caller.
 
     CVorn4LIRInstruction* CreateComputation(EAluOpcode opcode, bool isPredicated) const;
     CVorn4LIRInstruction* CreateComputation(EParallelOpcode opcode, bool isPredicated) const;
@@ -165,7 +166,7 @@ public:
         Instruction* made = Create<Instruction>(arguments...);
         return made && Fill(*made, destinations, sources) ? made : nullptr;
     }
-    // For an instruction that was made elsewhere. Takes over its first reference.
+    // Appends an instruction that was made elsewhere, and takes over its first reference.
     bool Append(CVorn4LIRInstruction* instruction) const;
     bool Fill(CVorn4LIRInstruction& instruction, CLirOperands destinations, CLirOperands sources,
         bool readsFloats = false) const;

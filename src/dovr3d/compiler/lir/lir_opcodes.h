@@ -41,7 +41,8 @@ enum class EVorn7GeometryOpcode : uint32_t {
 #undef OPCODE
 #undef OPCODE_PRINTED
 
-// For listings; null for a number outside the family. No caller reaches this.
+// Gives opcodes a name for listings; answers null for a number outside the family.
+// No caller reaches this.
 const char* GetOpcodeName(EAluOpcode opcode);
 const char* GetOpcodeName(ECommonOpcode opcode);
 const char* GetOpcodeName(EPixelOpcode opcode);
@@ -52,7 +53,7 @@ const char* GetOpcodeName(EHullOpcode opcode);
 const char* GetOpcodeName(EVorn7ParallelOpcode opcode);
 const char* GetOpcodeName(EVorn7GeometryOpcode opcode);
 
-// Whether the opcode is one of a run of neighbours.
+// Whether the opcode is one of those from `first` to `last`.
 template <class Opcode>
 constexpr bool IsBetween(Opcode opcode, Opcode first, Opcode last) {
     return opcode >= first && opcode <= last;

@@ -25,7 +25,7 @@ constexpr uint8_t MakeSwizzle(uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
 constexpr uint8_t ReplicateComponent(uint32_t component) {
     return MakeSwizzle(component, component, component, component);
 }
-// The one swizzle that does what `inner` and then `outer` do.
+// Answers the one swizzle that does what `inner` and then `outer` do.
 constexpr uint8_t ChainSwizzles(uint32_t inner, uint32_t outer) {
     const auto pick = [&](uint32_t c) { return GetSelector(inner, GetSelector(outer, c)); };
     return MakeSwizzle(pick(0), pick(1), pick(2), pick(3));
@@ -33,7 +33,8 @@ constexpr uint8_t ChainSwizzles(uint32_t inner, uint32_t outer) {
 
 struct SLirOperand {
     enum class EKind : uint8_t {
-        // Takes the registers of its place away: a result that nobody wants, a source not given.
+        // Leaves the operand's place without registers: for a result that nobody wants, or a source
+        // not given.
         None,
         Registers,
         Float,
@@ -47,14 +48,14 @@ struct SLirOperand {
     EKind kind = EKind::None;
     uint8_t swizzle = kIdentitySwizzle;
     uint8_t mask = kAllChannels;
-    // All channels read this one element of the first register.
+    // If given, all channels read this one element of the first register.
     uint8_t element = kNoElement;
-    // Of a flag: it holds where it is clear.
+    // A negated flag holds where it is clear.
     bool isNegated = false;
     bool isAbsolute = false;
     bool isSaturated = false;
     uint8_t listedCount = 0;
-    // The registers; of an immediate, the first is its value.
+    // The registers' numbers. An immediate has its value in the first element.
     std::array<uint32_t, kMostListed> listed{};
 
     constexpr bool IsNone() const { return kind == EKind::None; }
@@ -62,18 +63,20 @@ struct SLirOperand {
     constexpr bool IsImmediate() const { return kind > EKind::Registers; }
     constexpr bool HasModifiers() const { return isNegated || isAbsolute; }
 
-    // A place that has more registers than are listed takes those that follow the last.
+    // Answers the register at `index`. A place that has more registers than are listed takes those
+    // that follow the last.
     constexpr uint32_t GetRegister(uint32_t index = 0) const {
         const uint32_t last = listedCount ? listedCount - 1u : 0;
         return index <= last ? listed[index] : listed[last] + (index - last);
     }
-    // Ignored beyond kMostListed.
+    // Ignores registers beyond kMostListed.
     constexpr void AddRegister(uint32_t reg) {
         kind = EKind::Registers;
         if (listedCount < kMostListed)
             listed[listedCount++] = reg;
     }
-    // With the modifiers applied. `readsFloats` decides for Bits.
+    // Answers the value with the modifiers applied. `readsFloats` says whether Bits are those of a
+    // float.
     constexpr uint32_t GetImmediate(bool readsFloats) const {
         constexpr uint32_t kSign = 0x80000000;
         uint32_t value = listed[0];
@@ -84,7 +87,7 @@ struct SLirOperand {
         return isNegated ? 0u - value : value;
     }
 
-    // On top of the swizzle that it has.
+    // Applies a swizzle on top of the one that the operand has.
     constexpr SLirOperand Swizzled(uint32_t outer) const {
         return With(&SLirOperand::swizzle, ChainSwizzles(swizzle, outer));
     }
@@ -94,7 +97,7 @@ struct SLirOperand {
     constexpr SLirOperand Element(uint32_t index) const {
         return With(&SLirOperand::element, static_cast<uint8_t>(index));
     }
-    // In place of the mask that it has.
+    // Replaces the mask that the operand has.
     constexpr SLirOperand Masked(uint32_t components) const {
         return With(&SLirOperand::mask, static_cast<uint8_t>(components));
     }
@@ -105,11 +108,11 @@ struct SLirOperand {
         return isWanted ? With(&SLirOperand::isAbsolute, true).With(&SLirOperand::isNegated, false)
                         : *this;
     }
-    // In place of what it says so far.
+    // Replaces what the operand says of saturation.
     constexpr SLirOperand Saturated(bool saturates) const {
         return With(&SLirOperand::isSaturated, saturates);
     }
-    // The registers or the value alone.
+    // Answers the registers or the value alone, without mask, swizzle and modifiers.
     constexpr SLirOperand Plain() const {
         return {.kind = kind, .element = element, .listedCount = listedCount, .listed = listed};
     }
@@ -127,7 +130,8 @@ struct SLirOperand {
 
 inline constexpr SLirOperand kNoOperand{};
 
-// Also a flag. The first of as many in a row as the place has.
+// Names the first of as many registers in a row as the operand's place has. Flags are registers,
+// too.
 constexpr SLirOperand Reg(uint32_t first) {
     return {.kind = SLirOperand::EKind::Registers, .listedCount = 1, .listed = {first}};
 }

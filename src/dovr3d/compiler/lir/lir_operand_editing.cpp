@@ -38,7 +38,8 @@ void CVorn4LIRInstruction::RemoveReadRegister(uint32_t position) {
 }
 
 void CVorn4LIRInstruction::DropPreloadedRegisters() {
-    // Backwards: the positions count all registers that were read when the message got its place.
+    // The loop runs backwards, because the positions count all registers that were read when the
+    // message got its place.
     for (uint64_t left = passState.preloadedPayload; left;) {
         const uint32_t position = std::bit_width(left) - 1;
         left ^= uint64_t{1} << position;
@@ -78,7 +79,8 @@ uint32_t CVorn4LIRInstruction::InsertReadRegister(uint32_t slot, uint32_t reg) {
     readRegisters_[position] = reg;
     ++readRegisterCount_;
     ++readSlots_[slot].count;
-    // By slot, not by position: empty slots share the position of the next one.
+    // The later slots are found by number, not by position: empty slots share the position of the
+    // next one.
     for (uint32_t later = slot + 1; later < GetReadSlotCount(); ++later)
         ++readSlots_[later].offset;
     return kSuccess;
@@ -117,7 +119,8 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
     SReadSlot& upper = Source(second);
     uint32_t* const begin = readRegisters_ + lower.offset;
     uint32_t* const end = readRegisters_ + upper.offset + upper.count;
-    // The upper registers come first, then those between stay in front of the lower ones.
+    // The first rotation puts the upper registers first, the second puts those between in front of
+    // the lower ones.
     std::rotate(begin, end - upper.count, end);
     std::rotate(begin + upper.count, begin + upper.count + lower.count, end);
     const uint32_t offset = lower.offset;
@@ -206,7 +209,7 @@ void CVorn4LIRInstruction::InsertFixedSourceEntry() {
     SReadSlot* const end = readSlots_ + GetReadSlotCount();
     SReadSlot* const inserted = readSlots_ + fixedSourceCount_;
     std::copy_backward(inserted, end, end + 1);
-    // The fixed sources before it hold one register each.
+    // The fixed sources before the new one hold one register each.
     *inserted =
         SReadSlot{.offset = inserted == readSlots_ ? 0 : inserted[-1].offset + inserted[-1].count};
     ++fixedSourceCount_;
@@ -284,11 +287,11 @@ void CVorn4LIRInstruction::RunInQuarter(uint32_t quarter) {
 void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
     quarter_ = writer.quarter_;
     flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);
-    // Other unmasked values may be copied where only some channels run, and must not reach the
-    // rest.
+    // A value that was written once for all channels must be copied for all of them. Other unmasked
+    // values may be copied where only some channels run, and must not reach the rest.
     if (writer.passState.uniformMark == SPassState::kScalarForm) {
         flags_ |= kNoMask;
-        // So that a copy of this one does the same.
+        // The mark makes a copy of this instruction's result do the same.
         passState.uniformMark = SPassState::kScalarForm;
         return;
     }

@@ -8,7 +8,7 @@ namespace Dovr3D {
 
 namespace {
 
-// Stands in the four bytes before each block and tells where the block goes back to.
+// This header stands in the four bytes before each block and tells where the block goes back to.
 struct SBlockHeader {
     uint16_t size;
     uint16_t marker;
@@ -46,7 +46,8 @@ struct CMultiPoolAllocator::SFreeBlock {
     SFreeBlock* next;
 };
 
-// Stands before a block from the heap, whose own header is its last four bytes.
+// This record stands before a block from the heap. Its last four bytes are the block's
+// SBlockHeader.
 struct CMultiPoolAllocator::SHeapBlock {
     SHeapBlock* next;
     SHeapBlock* previous;

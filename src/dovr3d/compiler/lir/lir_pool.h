@@ -26,7 +26,7 @@ public:
     static constexpr uint32_t kBlocksPerChunk = 127;
     static constexpr uint32_t kBlockAlignment = 16;
 
-    // Object sizes that the profile's users allocate; similar sizes share a pool.
+    // `sizes` are those of the objects that will be allocated most; similar sizes share a pool.
     explicit CMultiPoolAllocator(std::span<const uint32_t> sizes) { Initialize(sizes); }
     ~CMultiPoolAllocator();
     CMultiPoolAllocator(const CMultiPoolAllocator&) = delete;
@@ -35,11 +35,11 @@ public:
     static void* operator new(size_t size) noexcept { return CAllocator::AllocateObject(size); }
     static void operator delete(void* object) noexcept { CAllocator::FreeObject(object); }
 
-    // False when the pools could not be made; every later request then answers null.
+    // Answers false when the pools could not be made; every later request then answers null.
     bool IsInitialized() const { return poolCount_ != 0; }
 
     void* AllocateBlock(uint64_t size) noexcept;
-    // Null is ignored.
+    // Ignores null.
     void FreeBlock(void* block) noexcept;
 
 private:
@@ -51,11 +51,11 @@ private:
 
     struct SPool {
         uint32_t blockSize = 0;
-        // Distance between two blocks, each with the header that stands before it.
+        // The distance between two blocks, each with the header that stands before it.
         uint32_t stride = 0;
         SChunk* chunks = nullptr;
         SFreeBlock* freed = nullptr;
-        // Blocks of the newest chunk that were never handed out.
+        // The first of those blocks in the newest chunk that were never handed out.
         uint8_t* unused = nullptr;
         uint32_t unusedCount = 0;
     };
@@ -67,13 +67,14 @@ private:
     void FreeToHeap(void* block) noexcept;
 
     std::array<SPool, kMostPools> pools_;
-    // Those above the largest pool's size that are in use.
+    // The blocks from the heap that are in use, in a list.
     SHeapBlock* heapBlocks_ = nullptr;
     uint32_t poolCount_ = 0;
     std::array<uint8_t, kLargestPoolBlock + 1> poolOfSize_{};
 };
 
-// The sizes of the compiler's low-level instructions and of their operand arrays.
+// The pool for the compiler's low-level instructions and their operand arrays. It knows their
+// sizes.
 class CLIRPool : public CMultiPoolAllocator {
 public:
     CLIRPool();
@@ -110,7 +111,8 @@ private:
     CMultiPoolAllocator* pool_;
 };
 
-// Makes an object in a block of the pool and takes its first reference; null when memory runs out.
+// Makes an object in a block of the pool and takes its first reference. Answers null when memory
+// runs out.
 template <class T, class... Arguments>
 T* NewFromPool(CMultiPoolAllocator& pool, Arguments&&... arguments) {
     void* block = pool.AllocateBlock(sizeof(T));
@@ -121,7 +123,7 @@ T* NewFromPool(CMultiPoolAllocator& pool, Arguments&&... arguments) {
     return object;
 }
 
-// For objects from a pool; the holder's pointer is null afterwards in every case.
+// Releases an object from a pool. The holder's pointer is null afterwards in every case.
 template <class T>
 void SafeReleaseToPool(T*& object) {
     if (object)

@@ -128,7 +128,7 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
     const SNativeOperand& source1) {
     if (HasFailed())
         return;
-    // The last word holds either an immediate or source 1.
+    // Source 0 cannot be an immediate: the last word holds either an immediate or source 1.
     if (source0.IsImmediate())
         return Follow(kInvalidRequest);
     Begin(opcode, execution);
@@ -205,7 +205,7 @@ void CNativeEmitter::EmitVector(EUOpcode opcode, const SExecution& execution,
     const SNativeOperand& source1) {
     if (HasFailed())
         return;
-    // The last word holds either an immediate or source 1.
+    // Source 0 cannot be an immediate: the last word holds either an immediate or source 1.
     if (source0.IsImmediate())
         return Follow(kInvalidRequest);
     BeginVector(opcode, execution, destination);
@@ -227,7 +227,7 @@ void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand&
 CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t registers) const {
     const uint32_t width = instruction_->GetSimdWidth();
     const uint32_t perRegister = context_.GetChannelsPerRegister();
-    // What is the same for all channels has no width of its own.
+    // A value that is the same for all channels fills whole registers, whatever the width.
     if (width < 4)
         return {.channels = perRegister, .mask = EMask::All};
     return {.channels = std::min(width, perRegister * registers),
@@ -245,8 +245,8 @@ void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const
     for (size_t i = 0; i < count; ++i)
         pending |= uint64_t{to[i] != from[i]} << i;
 
-    // A register is written once nobody needs its old value. Where they wait for each other in a
-    // circle, the accumulator keeps one of the values.
+    // A register is written once nobody needs its old value. Where registers wait for each other in
+    // a circle, the accumulator keeps one of the values.
     const SNativeOperand accumulator = ArchitectureRegister(EURegister::kAccumulator);
     constexpr uint32_t kNone = 0xFFFFFFFF;
     uint32_t kept = kNone;
@@ -351,7 +351,7 @@ void CNativeEmitter::KeepDenormals() {
         return;
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
     Emit(EUOpcode::Or, kOnce, control, control.ForAllChannels(), Immediate(kKeepDoubleDenormals));
-    // Threads may skip any block but the first.
+    // Only the first block counts, because threads may skip any other one.
     context_.SetDoublePrecisionControl(!HasFailed() && context_.GetBlockEnds().empty());
 }
 

@@ -32,18 +32,18 @@ public:
 
     struct SExecution {
         uint32_t channels = 8;
-        // The second half of a value that takes two instructions.
+        // Whether this is the second instruction of a value that takes two.
         bool isSecondPart = false;
         EMask mask = EMask::Own;
         EUCondition condition = EUCondition::None;
         EUMathFunction function = {};
         EUPredicate predicate = EUPredicate::None;
         bool isPredicateInverted = false;
-        // The compiler's flag that the condition writes or the predicate reads.
+        // The flag that the condition writes or the predicate reads, by the compiler's number.
         uint32_t flag = kNoFlag;
         bool saturates = false;
         bool writesAccumulator = false;
-        // The last four of eight channels.
+        // Runs in the last four of eight channels.
         bool isSecondNibble = false;
         // Runs as if for the first channels of the dispatch, which alone have integers in the
         // accumulator from generation 7 on. Needs EMask::All.
@@ -52,27 +52,27 @@ public:
 
     struct SMessage {
         uint32_t payload = 0; // the first register, in the hardware's numbers
-        // Where the answer goes.
+        // The register that takes the answer.
         SNativeOperand response = NullRegister();
-        // An immediate, or a0.0.
+        // The message's descriptor: an immediate, or a0.0.
         SNativeOperand descriptor;
-        // The thread goes on with its next instruction before others get their turn.
+        // Has the thread go on with its next instruction before others get their turn.
         bool isUninterrupted = false;
-        // Waits for earlier threads that draw the same pixels.
+        // Has the message wait for earlier threads that draw the same pixels.
         bool isInDrawingOrder = false;
     };
 
     CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
         : context_(context), instruction_(&instruction), encoder_(context.GetAlign1Encoder()) {}
-    // For code that no low-level instruction stands for, at the end of a kernel that the context
-    // has finished with. Only the hardware's registers are operands then.
+    // Emits code that no low-level instruction stands for, at the end of a kernel that the context
+    // has finished with. Only the hardware's registers can be operands then.
     CNativeEmitter(
         CVorn4CodeGeneratorContext& context, CVorn4CodeGeneratorContext::CKernelStream& stream)
         : context_(context), encoder_(context.GetAlign1Encoder()), stream_(&stream) {}
 
     uint32_t GetResult() const { return result_; }
     bool HasFailed() const { return !Succeeded(result_); }
-    // For steps that others take.
+    // Takes over the result of a step that others have taken.
     void Follow(uint32_t result) {
         if (!HasFailed())
             result_ = result;
@@ -82,10 +82,10 @@ public:
 
     SNativeOperand GetRegister(uint32_t reg, EUType type = EUType::UD) const;
     SNativeOperand GetFlag(uint32_t flag) const;
-    // For address registers.
+    // Answers the register's place in bytes, as address registers name it.
     uint32_t GetByteAddress(uint32_t reg) const;
-    // Register `index` of the operand. A scalar source is the same for each index; one that lost
-    // its registers is its immediate.
+    // Answers register `index` of the operand. A scalar source is the same for each index; a source
+    // without registers is its immediate.
     SNativeOperand GetSource(uint32_t source, uint32_t index = 0) const;
     SNativeOperand GetDestination(uint32_t destination, uint32_t index = 0) const {
         return GetRegister(instruction_->DestinationRegisters(destination)[index]);
@@ -97,19 +97,21 @@ public:
 
     // ---- Instructions
 
-    // For one or two registers of a value, from its register `index` on.
+    // The execution for one or two registers of a value, from its register `index` on.
     SExecution GetExecution(uint32_t index, uint32_t registers) const;
 
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source);
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1);
-    // Eight channels at most. Sources are registers: vectors, or one element for all channels.
+    // Instructions with three sources have eight channels at most. The sources are registers:
+    // vectors, or one element for all channels.
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1,
         const SNativeOperand& source2);
-    // In vectors of four components, whose operands have swizzles and a write mask. Eight channels
-    // at most. A source with a region of no vertical stride is the same vector for all.
+    // Emits an instruction on vectors of four components, whose operands have swizzles and a write
+    // mask. It has eight channels at most. A source whose region has no vertical stride is the same
+    // vector for all.
     void EmitVector(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source);
     void EmitVector(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
@@ -118,31 +120,32 @@ public:
         const SNativeOperand& source) {
         Emit(EUOpcode::Mov, execution, destination, source);
     }
-    // destination = source + value, also for an immediate source.
+    // Computes destination = source + value, also for an immediate source.
     void AddValue(const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source, uint32_t value);
     // Copies the registers of a value, all at the same time: any of them may be read and written.
     void CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from);
     void Send(const SExecution& execution, EUSharedFunction function, const SMessage& message);
     void SendToDataPort(const SExecution& execution, EUDataPort port, const SMessage& message);
-    // The answer is vectors.
+    // Sends a message whose answer is vectors.
     void SendForVectors(
         const SExecution& execution, EUSharedFunction function, const SMessage& message);
 
     // Sets the compiler's flag in the channels in which the values differ.
     void WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
         const SNativeOperand& other = Immediate(0));
-    // Sets the flag in the channels that are switched on and clears it in the others.
+    // Sets the compiler's flag in the channels that are switched on and clears it in the others.
     void ReadActiveChannels(SExecution execution, uint32_t flag);
-    // 1 where the flag is set, else 0.
+    // Writes 1 where the flag is set, else 0.
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
-    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
+    // Makes arithmetic on doubles keep denormals. The code for that is emitted once for each
+    // kernel.
     void KeepDenormals();
-    // 0 to 7 in the channels of one register.
+    // Writes 0 to 7 to the channels of one register.
     void NumberChannels(SExecution execution, const SNativeOperand& destination);
 
-    // As what a message's registers are named: sixteen channels of doublewords would be more than
-    // an operand may have.
+    // The type by which an instruction names a message's registers: sixteen channels of doublewords
+    // would be more than an operand may have.
     static constexpr EUType GetMessageType(const SExecution& execution) {
         return execution.channels > 8 ? EUType::UW : EUType::UD;
     }
@@ -167,7 +170,7 @@ private:
     uint32_t result_ = kSuccess;
 };
 
-// Whichever channels run: for a single element, and for all of a register.
+// These two run whichever channels do: for a single element, and for all of a register.
 inline constexpr CNativeEmitter::SExecution kOnce = {
     .channels = 1, .mask = CNativeEmitter::EMask::All};
 inline constexpr CNativeEmitter::SExecution kWholeRegister = {

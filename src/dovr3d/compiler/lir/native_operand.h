@@ -9,28 +9,28 @@
 namespace Dovr3D {
 
 struct SNativeOperand {
-    // How the channels find their elements.
+    // How the channels of an instruction find their elements.
     enum class EWalk : uint8_t {
-        InTurn,     // each channel its own, one by one
-        Region,     // of a source
-        PerAddress, // of an indirect source: each row of the region by an address of its own
+        InTurn,     // each channel takes the next element
+        Region,     // channels walk through `region`, in sources alone
+        PerAddress, // each row of an indirect source's region has an address of its own
     };
 
     EURegisterFile file = EURegisterFile::Architecture;
     EUType type = EUType::UD;
     EWalk walk = EWalk::InTurn;
-    // Through sub-register `number` of a0; `element` then counts bytes.
+    // The operand lies where sub-register `number` of a0 points; `element` then counts bytes.
     bool isIndirect = false;
     uint32_t number = EURegister::kNull;
-    // In units of the type; of an immediate its value.
+    // The first element, counted in units of the type. For an immediate, its value.
     uint32_t element = 0;
     SEURegion region{};
-    // Between the elements of a destination.
+    // The distance between the elements of a destination.
     uint32_t stride = 1;
-    // Of a source that is no immediate: the magnitude is taken first.
+    // Modifiers of a source that is no immediate: the magnitude is taken first.
     bool isNegated = false;
     bool isAbsolute = false;
-    // Of vectors: which components a source reads, two bits for each, and which a destination
+    // For vectors: which components a source reads, two bits for each, and which a destination
     // takes.
     uint8_t swizzle = SEUSwizzle().Pack();
     uint8_t writeMask = 0xF;
@@ -40,7 +40,7 @@ struct SNativeOperand {
         return file == EURegisterFile::Architecture && number == EURegister::kNull;
     }
 
-    // The same place seen as another type.
+    // Answers the same place, seen as another type.
     constexpr SNativeOperand As(EUType newType) const {
         SNativeOperand operand = *this;
         if (!IsImmediate() && !isIndirect)
@@ -90,7 +90,7 @@ constexpr SNativeOperand ArchitectureRegister(uint32_t number, EUType type = EUT
 constexpr SNativeOperand NullRegister(EUType type = EUType::UD) {
     return ArchitectureRegister(EURegister::kNull, type);
 }
-// What stands in the general registers at the address in a0.`subRegister` plus some bytes.
+// Names what stands in the general registers at the address in a0.`subRegister` plus some bytes.
 constexpr SNativeOperand AddressedBy(uint32_t subRegister, uint32_t byteOffset, EUType type) {
     return {.file = EURegisterFile::General,
         .type = type,
@@ -98,7 +98,7 @@ constexpr SNativeOperand AddressedBy(uint32_t subRegister, uint32_t byteOffset, 
         .number = subRegister,
         .element = byteOffset};
 }
-// The same with an address for each channel, or for each vector of four, from a0.0 on.
+// These two take an address for each channel, or for each vector of four, from a0.0 on.
 constexpr SNativeOperand AddressedByEachChannel(EUType type) {
     SNativeOperand operand = AddressedBy(0, 0, type).In(SEURegion::kScalar);
     operand.walk = SNativeOperand::EWalk::PerAddress;

@@ -1,5 +1,5 @@
-// What instructions do besides computing their results, collected for a whole block: loads may not
-// move past it.
+// What a block's instructions do besides computing their results. Loads may not move past such
+// effects.
 #pragma once
 
 namespace Dovr3D {

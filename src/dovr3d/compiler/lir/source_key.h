@@ -10,7 +10,7 @@
 
 namespace Dovr3D {
 
-// The header, the sources and the opcode. 2 when the instruction does not fit.
+// Fills in the header, the sources and the opcode. Answers 2 when the instruction does not fit.
 template <class Key>
 uint32_t FillSourceKey(const CVorn4LIRInstruction& instruction, Key& key) {
     const uint32_t result = instruction.CVorn4LIRInstruction::GetValueNumberingHashKey(key);

@@ -10,11 +10,11 @@
 namespace Dovr3D {
 
 struct STranslatedSource {
-    // Null for a plain immediate.
+    // The register's temporary; null for a plain immediate.
     CTemporaryRegister* registerMap = nullptr;
     uint8_t swizzle = kIdentitySwizzle;
     uint32_t immediate = 0;
-    // Never turned into an immediate, even when the register is known to be constant.
+    // Keeps the source from becoming an immediate, even when the register is known to be constant.
     bool isRegisterOnly = false;
     bool negate = false;
     bool absolute = false;
@@ -26,7 +26,7 @@ struct STranslatedDestination {
     CTemporaryRegister* registerMap = nullptr;
     uint8_t writeMask = kAllChannels;
     bool saturate = false;
-    // Null when the instruction is not predicated.
+    // The flag; null when the instruction is not predicated.
     CTemporaryRegister* predicate = nullptr;
 };
 

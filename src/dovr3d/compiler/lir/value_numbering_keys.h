@@ -20,7 +20,7 @@ inline constexpr bool
     IsValueNumberingKey = std::is_base_of_v<SValueNumberingKeyHeader, Key> &&
                           sizeof(Key) == kSize&& std::has_unique_object_representations_v<Key>;
 
-// Copies a list into a field of a key; false when it does not fit.
+// Copies a list into a field of a key; answers false when it does not fit.
 template <size_t kRoom>
 bool FillKeyField(uint32_t (&field)[kRoom], std::span<const uint32_t> values) {
     if (values.size() > kRoom)
@@ -78,7 +78,7 @@ struct SReadSlotKey {
 
 struct SVorn4CPALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelParallelAlu;
-    // The largest: an inserted bit field with a predicate and a value that it keeps.
+    // The largest instruction inserts a bit field, with a predicate and a value that it keeps.
     static constexpr uint32_t kReadSlots = 6;
     static constexpr uint32_t kDestinations = 3;
 
@@ -111,7 +111,7 @@ struct SVorn4CPComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CPComparisonValueNumberingHashKey, 116>);
 
-// Instructions on vectors that their operands and a few numbers of their own tell apart. See
+// The key of instructions on vectors that their operands and a few numbers tell apart. See
 // FillVectorKey in channel_parallel/vector_key.h.
 template <EInstructionKind kKindOfKey, uint32_t kReadSlots, uint32_t kReadRegisters,
     uint32_t kNumbers>
@@ -125,7 +125,7 @@ struct SVectorValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t opcode;
 };
 
-// Four vectors, two indices and the header.
+// There is room for four vectors, two indices and the header.
 using SVorn4CPSampleValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::ChannelParallelSample, 7, 8, 6>;
 static_assert(IsValueNumberingKey<SVorn4CPSampleValueNumberingHashKey, 180>);
@@ -142,14 +142,15 @@ using SVorn7CPURBMessageHeaderValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::UrbMessageHeader, 2, 3, 5>;
 static_assert(IsValueNumberingKey<SVorn7CPURBMessageHeaderValueNumberingHashKey, 96>);
 
-// Eight registers of handles.
+// There is room for eight registers of handles.
 using SVorn7CPICPHandleValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::ControlPointHandle, 3, 11, 2>;
 static_assert(IsValueNumberingKey<SVorn7CPICPHandleValueNumberingHashKey, 128>);
 
 struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;
-    // The largest: a dot product of four components that keeps channels of its destination.
+    // The largest instruction is a dot product of four components that keeps channels of its
+    // destination.
     static constexpr uint32_t kSources = 9;
 
     uint32_t isPredicated;
@@ -212,7 +213,7 @@ struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
 
-// A value that is put together from the halves of doubles, or taken apart into them.
+// The key of instructions that put doubles together from their halves, or take them apart.
 struct SDoubleHalvesValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 2;
 
@@ -249,7 +250,7 @@ static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 84>);
 
 struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn7;
-    // An address of two parts and the index of the resource.
+    // There is room for an address of two parts and the index of the resource.
     static constexpr uint32_t kSources = 3;
 
     uint32_t componentMask;
@@ -264,7 +265,7 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 108>);
 
-// Operands of up to two registers, and what a partial write keeps.
+// There is room for operands of up to two registers, and for what a partial write keeps.
 using SVorn4GSALUValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::GeometryAlu, 2, 4, 1>;
 static_assert(IsValueNumberingKey<SVorn4GSALUValueNumberingHashKey, 84>);
@@ -277,7 +278,7 @@ using SVorn7GSIDsValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::GeometryInstanceId, 1, 1, 1>;
 static_assert(IsValueNumberingKey<SVorn7GSIDsValueNumberingHashKey, 60>);
 
-// What pixel shaders, and what compute shaders alone compute.
+// The key of what only pixel shaders, or only compute shaders, compute.
 struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 5;
 
@@ -302,7 +303,7 @@ template <class... Keys>
 struct SValueNumberingKeyTypes {
     static constexpr size_t kLongest = std::max({sizeof(Keys)...});
 
-    // 0 for a kind without a key: its instructions are not numbered.
+    // Answers 0 for a kind without a key: its instructions are not numbered.
     static constexpr size_t GetSize(EInstructionKind kind) {
         size_t size = 0;
         ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);

@@ -10,7 +10,7 @@ constexpr uint32_t kPackedFractionBits = 4;
 constexpr uint32_t kDroppedBits = kFractionBits - kPackedFractionBits;
 constexpr uint32_t kPackedSign = 0x80;
 constexpr uint32_t kPackedBits = 8;
-// What the exponents differ by, in the place of the packed one.
+// The difference between the exponents' biases, at the place of the packed exponent.
 constexpr uint32_t kBias = (127 - 3) << kPackedFractionBits;
 
 std::optional<uint32_t> Pack(uint32_t value) {
@@ -18,7 +18,7 @@ std::optional<uint32_t> Pack(uint32_t value) {
     const uint32_t magnitude = value & ~kSign;
     if (!magnitude)
         return sign;
-    // The smallest would be a zero.
+    // The smallest magnitude would be packed as a zero, so it doesn't count.
     const uint32_t packed = (magnitude >> kDroppedBits) - kBias;
     if (magnitude & ((1u << kDroppedBits) - 1) || packed == 0 || packed >= 0x70)
         return std::nullopt;

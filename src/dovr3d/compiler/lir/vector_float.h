@@ -8,8 +8,8 @@
 
 namespace Dovr3D {
 
-// Values are bit patterns of floats. None when one of them has no such byte: beside the zeros these
-// have magnitudes above 0.125 and below 16 with at most five significant bits.
+// Values are bit patterns of floats. Answers nothing when one of them has no such byte: beside the
+// zeros these have magnitudes above 0.125 and below 16 with at most five significant bits.
 std::optional<uint32_t> PackVectorFloatImmediate(const std::array<uint32_t, 4>& values);
 
 uint32_t UnpackVectorFloatImmediate(uint32_t packed, uint32_t component);

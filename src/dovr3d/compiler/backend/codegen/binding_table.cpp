@@ -11,18 +11,18 @@ namespace Dovr3D {
 
 namespace {
 
-// What a computed index is cut to.
+// The highest numbers that an index computed by the shader is cut to.
 constexpr uint32_t kLastResource = 128;
 constexpr uint32_t kLastConstantBuffer = 16;
 
 constexpr uint32_t kVertexConstantBuffers = 16;
 
-// Hands out the entries one kind after the other.
+// Hands out the table's entries, one kind of surface after the other.
 class CBindingTableWriter {
 public:
     explicit CBindingTableWriter(uint32_t first) { table_.end = first; }
 
-    // The first of so many entries.
+    // Takes `count` entries and answers the first.
     uint32_t Take(uint32_t count) {
         const uint32_t first = table_.end;
         table_.end += count;
@@ -33,7 +33,7 @@ public:
         table_.resources = Take(bindings.resources);
         table_.constantBuffers = Take(bindings.constantBuffers);
     }
-    // Those that an index may reach as well.
+    // Takes entries for the declared surfaces and for those that a computed index may reach.
     void TakeReachable(const SShaderBindings& bindings) {
         const auto reach = [](uint32_t count, bool isIndexed, uint32_t last) {
             return isIndexed ? last + 1 : count;
@@ -88,7 +88,7 @@ SBindingTable MakePixelBindingTable(
         writer.TakeReachable(bindings);
         writer.TakeWritable(bindings);
     }
-    // Without colours the kernel's last message still names a render target.
+    // Even a kernel without colours names a render target in its last message.
     table.renderTargets = writer.Take(std::max(bindings.renderTargets, 1u));
     if (!isVorn6)
         table.traceBuffer = writer.Take(2 * bindings.traceBuffers);
@@ -97,14 +97,15 @@ SBindingTable MakePixelBindingTable(
 
 SBindingTable MakeComputeBindingTable(
     uint32_t generation, uint32_t first, const SShaderBindings& bindings) {
-    // Not an entry: it stands for the memory itself.
+    // This is no entry of the table: it stands for the memory itself.
     constexpr uint32_t kGroupMemory = 254;
     CBindingTableWriter writer(first);
     SBindingTable& table = writer.GetTable();
     writer.TakeReachable(bindings);
     writer.TakeWritable(bindings);
     if (generation == kGeneration6) {
-        // Nothing counts there, so the last one needs no second entry.
+        // Writable resources have no counters on generation 6, so the last one needs no second
+        // entry.
         table.counters = SBindingTable::kAbsent;
         table.end -= bindings.writableResources ? 1 : 0;
         if (bindings.hasGroupMemory)

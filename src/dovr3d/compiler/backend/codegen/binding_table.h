@@ -17,13 +17,13 @@ struct SShaderBindings {
     uint32_t writableResources = 0;
     uint32_t renderTargets = 0;
     uint32_t traceBuffers = 0;
-    // Indices that the shader computes may reach any resource, or any constant buffer.
+    // Whether the shader computes indices, which may reach any resource, or any constant buffer.
     bool indexesResources = false;
     bool indexesConstantBuffers = false;
     bool hasGroupMemory = false;
     bool hasThreadMemory = false;
 };
-// The shader must be finalised.
+// Answers what a shader binds. It must be finalised.
 SShaderBindings GetShaderBindings(const CShader& shader);
 
 // What a geometry shader of generation 6 streams out.
@@ -34,10 +34,10 @@ struct SStreamOutputBindings {
 };
 
 struct SBindingTable {
-    // Beyond every table: the first entry of a kind that a stage doesn't have.
+    // Stands in place of the first entry of a kind that a stage doesn't have.
     static constexpr uint32_t kAbsent = UINT32_MAX;
 
-    // 0 for a kind that is absent.
+    // Answers 0 for a kind that is absent.
     uint32_t GetEntry(uint32_t first, uint32_t index) const {
         return first == kAbsent ? 0 : Space(first + index);
     }
@@ -45,11 +45,11 @@ struct SBindingTable {
 
     uint32_t resources = kAbsent;
     uint32_t constantBuffers = kAbsent;
-    // Each is followed by its counter.
+    // The entry of each writable resource is followed by that of its counter.
     uint32_t writableResources = kAbsent;
     uint32_t counters = kAbsent;
     uint32_t renderTargets = kAbsent;
-    // Followed by its counter.
+    // The trace buffer's entry is followed by that of its counter.
     uint32_t traceBuffer = kAbsent;
     uint32_t groupMemory = kAbsent;
     uint32_t threadMemory = kAbsent;
@@ -59,17 +59,17 @@ struct SBindingTable {
     uint32_t streamOutputDeclarations = kAbsent;
     uint32_t end = 0;
 
-    // The last ones that a computed index may reach.
+    // The last resource and constant buffer that a computed index may reach.
     uint32_t lastResource = 0;
     uint32_t lastConstantBuffer = 0;
-    // Entries 0, 16, 32 and so on stay empty.
+    // Whether entries 0, 16, 32 and so on stay empty.
     bool isSpaced = false;
 
 private:
     uint32_t Space(uint32_t entry) const { return isSpaced ? entry + entry / 15 + 1 : entry; }
 };
 
-// Each begins at an entry of the caller's.
+// Make the table of a stage, whose own entries begin at `first`.
 SBindingTable MakePixelBindingTable(
     uint32_t generation, uint32_t first, const SShaderBindings& bindings);
 SBindingTable MakeComputeBindingTable(
@@ -77,7 +77,7 @@ SBindingTable MakeComputeBindingTable(
 SBindingTable MakeVorn6VertexBindingTable(uint32_t first, const SShaderBindings& bindings);
 SBindingTable MakeVorn6GeometryBindingTable(uint32_t first, const SShaderBindings& bindings,
     const SStreamOutputBindings& streamOutput, const CAdapterFlags& adapter);
-// Vertex, hull, domain and geometry shaders from generation 7 on.
+// Serves vertex, hull, domain and geometry shaders from generation 7 on.
 SBindingTable MakeChannelParallelBindingTable(uint32_t first, const SShaderBindings& bindings);
 
 } // namespace Dovr3D

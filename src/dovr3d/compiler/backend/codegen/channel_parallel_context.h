@@ -19,7 +19,8 @@ public:
         SetSimd8Mode(false);
     }
 
-    // With eight channels a register of the compiler fills one of the hardware's.
+    // With eight channels one of the compiler's registers fills a hardware register, else half of
+    // one.
     void SetSimd8Mode(bool isWide) { SetHalfRegisters(!isWide); }
 };
 

@@ -30,7 +30,7 @@ void RemoveAll(Table& table) {
     }
 }
 
-// Of those that compute a value from registers; 0 for all others.
+// Counts the sources of instructions that compute a value from registers; 0 for all others.
 uint32_t GetSourceCount(EUOpcode opcode, uint32_t generation) {
     const SMnemonic* mnemonic = FindMnemonic(opcode, generation);
     if (!mnemonic)
@@ -146,12 +146,13 @@ uint32_t CVorn4CodeGeneratorContext::AddInstruction(SEUInstruction& instruction)
     if (IsSend(opcode) && adapter_.IsSet(EAdapterFlag::SwitchAfterIndirectPayload))
         SwitchAfterIndirectPayload(instruction);
 
-    // Quarters 2 and 3 stand for channels whose bits lie in the flag's upper half already.
+    // Quarters 2 and 3 already make the GPU use the flag's upper half, so the instruction must not
+    // name that half again.
     const bool isUpperHalf = instruction.Get(EUField::kCompressionControl) >= 2;
     if (isUpperHalf && descriptor_.renderCoreGeneration != kGeneration6) {
         if (isThreeSource)
             instruction.Set(EUField::kThreeSourceFlagSubRegister, 0);
-        else if (opcode != EUOpcode::Dim) // has a value there
+        else if (opcode != EUOpcode::Dim) // "dim" has a value in this field
             instruction.Set(EUField::kFlagSubRegister, 0);
     }
 
@@ -162,7 +163,8 @@ uint32_t CVorn4CodeGeneratorContext::AddInstruction(SEUInstruction& instruction)
     return kSuccess;
 }
 
-// The payload must have arrived before the message leaves.
+// Lets the thread switch after an indirect write to the payload, which must have arrived before the
+// message leaves.
 void CVorn4CodeGeneratorContext::SwitchAfterIndirectPayload(const SEUInstruction& send) {
     if (send.Get<EURegisterFile>(EUField::kSourceRegisterFile[0]) != EURegisterFile::Message)
         return;
@@ -170,7 +172,7 @@ void CVorn4CodeGeneratorContext::SwitchAfterIndirectPayload(const SEUInstruction
     if (!previous ||
         previous->Get<EURegisterFile>(EUField::kDestinationRegisterFile) != EURegisterFile::Message)
         return;
-    // Wraps round for a register before the payload.
+    // The difference wraps round for a register before the payload.
     const uint32_t position =
         previous->Get(EUField::kDestinationRegister) - send.Get(EUField::kSourceRegister[0]);
     if (position < send.Get(EUField::kMessageLength) &&
@@ -179,7 +181,7 @@ void CVorn4CodeGeneratorContext::SwitchAfterIndirectPayload(const SEUInstruction
 }
 
 uint32_t CVorn4CodeGeneratorContext::AddLabel(uint32_t label) {
-    // A jump has 16 bits for it.
+    // A jump has 16 bits for the label's number.
     if (!stream_ || label > EUField::kJumpTarget.Mask())
         return kInvalidRequest;
     return labels_.Add(label, GetInstructionCount()) ? kSuccess : kOutOfMemory;

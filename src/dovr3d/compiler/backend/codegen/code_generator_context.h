@@ -45,7 +45,7 @@ struct SStageSetup {
     SPlatformDescriptor descriptor;
     SKernelCaps caps;
     SShaderBindings bindings;
-    uint32_t firstBinding = 0; // the entry at which the shader's own begin
+    uint32_t firstBinding = 0; // the entry at which the shader's own entries begin
 };
 
 class CVorn4CodeGeneratorContext : public Ktl::CObject<CAllocator> {
@@ -55,7 +55,8 @@ public:
     // Answers a plain context with one reference, for kernels without a stage of their own.
     static uint32_t Create(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
         const SKernelCaps& caps, CVorn4CodeGeneratorContext*& out);
-    // For CreateObject: a context without its encoders cannot be used.
+    // Is public for CreateObject alone. A context cannot be used before Initialize has made its
+    // encoders.
     CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
         const SKernelCaps& caps, const SBindingTable& bindingTable = {});
     uint32_t Initialize();
@@ -74,15 +75,15 @@ public:
 
     // ---- One compile
 
-    // Which of the three sets of function tables the next compile fills, one for each width of a
-    // shader. A set beyond them changes nothing.
+    // Chooses which of the three sets of function tables the next compile fills: a shader has one
+    // for each width. A number beyond them changes nothing.
     void SetFunctionTableSet(uint32_t set);
     uint32_t GetFunctionTableSet() const { return functionTableSet_; }
     // Forgets what an earlier compile left behind: the labels, the block ends, the state of the
     // control register and, in the selected set, the positions of calls and bodies.
     void BeginKernel(CKernelStream& stream, EKernelKind kind, uint32_t simdWidth);
     void EndKernel();
-    // The kernel comes to nothing: its calls through interfaces get no tables.
+    // Ends a kernel that has failed: its calls through interfaces get no tables.
     void DropKernel();
     CKernelStream* GetStream() const { return stream_; }
     EKernelKind GetKernelKind() const { return kind_; }
@@ -94,38 +95,40 @@ public:
 
     // ---- While instructions emit
 
-    // Appends a copy; the instruction itself may be adjusted before.
+    // Appends a copy of the instruction, which may be adjusted before.
     uint32_t AddInstruction(SEUInstruction& instruction);
     uint32_t AddLabel(uint32_t label);
-    // After the last instruction of each basic block; the scheduler moves nothing across.
+    // To be called after the last instruction of each basic block; the scheduler moves nothing
+    // across a block's end.
     uint32_t RecordBlockEnd();
     uint32_t RecordCallSite(uint32_t interfaceIndex, uint32_t callSite);
     uint32_t RecordFunctionBody(uint32_t body);
     uint32_t InsertCallBeforeLastInstruction();
-    // That call, which leads nowhere but to its target; the encoder holds it.
+    // Encodes that call, which leads nowhere but to its target, and answers the encoder that holds
+    // it.
     CVorn6EUInstructionEncoder_Align1& EncodeEntryCall(int32_t target) const;
 
     // ---- Finishing
 
-    // The native instructions in one piece, until more are added; empty when there are none and
-    // when memory ran out.
+    // Answers the native instructions in one piece, valid until more are added. Empty when there
+    // are none and when memory ran out.
     std::span<SEUInstruction> GetInstructions() const;
-    // The index of each block's last instruction, in ascending order.
+    // Answers the index of each block's last instruction, in ascending order.
     std::span<const uint32_t> GetBlockEnds() const {
         return {blockEnds_.begin(), blockEnds_.GetSize()};
     }
     void ClearBlockEnds() { blockEnds_.Delete(); }
 
-    // From an instruction to a label, in units of 8 bytes.
+    // Computes the distance from an instruction to a label, in units of 8 bytes.
     uint32_t GetLabelDistance(uint32_t label, uint32_t index, int32_t& distance) const;
     uint32_t ResolveLabels();
     uint32_t SetDependencyControl();
-    // Stands with the scheduler. The shader may be null: it names the dumps alone. `cycleRatio`, if
-    // given, tells how good the schedule became.
+    // Is implemented beside the scheduler. The shader may be null: it names the dumps alone.
+    // `cycleRatio`, if given, tells how good the schedule became.
     uint32_t ScheduleInstructions(
         const CShader* shader, const SKernelCompileFlags& flags, uint32_t* cycleRatio = nullptr);
     uint32_t CompactInstructions();
-    // Into the shader's function tables, for all widths that were compiled.
+    // Fills the shader's function tables, for all widths that were compiled.
     uint32_t BuildFunctionTables(const CShaderInterfaceDecl& interfaces,
         const CShaderFunctionTableDecl& tables, const CShaderFunctionBodyDecl& bodies) const;
 
@@ -161,7 +164,7 @@ public:
     uint32_t GetStreamOutputBufferBindingTableIndex(uint32_t buffer) const {
         return bindingTable_.GetEntry(bindingTable_.streamOutputBuffers, buffer);
     }
-    // Of a declaration, which tells what a buffer receives.
+    // Answers the entry of a stream-output declaration, which tells what a buffer receives.
     uint32_t GetSvbBindingTableIndex(uint32_t declaration) const {
         return bindingTable_.GetEntry(bindingTable_.streamOutputDeclarations, declaration);
     }
@@ -171,13 +174,13 @@ public:
     uint32_t GetScratchSurfaceBindingTableIndex() const {
         return bindingTable_.GetEntry(bindingTable_.scratch, 0);
     }
-    // The largest resource, and the largest constant buffer, that an index computed by the shader
-    // reaches.
+    // The highest resource and the highest constant buffer that an index computed by the shader can
+    // reach.
     uint32_t GetResourceCount() const { return bindingTable_.lastResource; }
     uint32_t GetBindingTableLimit() const { return bindingTable_.lastConstantBuffer; }
 
-    // ---- Where a register of the compiler lies in the hardware's. Two of them share one when they
-    // hold four channels each.
+    // ---- Where one of the compiler's registers lies in the hardware's. Two of them share one when
+    // they hold four channels each.
 
     uint32_t GetRegisterNumber(uint32_t reg) const { return hasHalfRegisters_ ? reg >> 1 : reg; }
     uint32_t GetSubRegister(uint32_t reg) const { return hasHalfRegisters_ ? (reg & 1) * 4 : 0; }
@@ -190,7 +193,8 @@ public:
     virtual bool IsInputSlotUsed(uint32_t /*slot*/) const { return false; }
     virtual uint32_t GetLastInputSlot() const { return 0; }
 
-    // In bytes, where a kernel finds its scratch memory by itself.
+    // The size of a thread's scratch memory in bytes, for kernels that must find that memory by
+    // themselves.
     virtual uint32_t GetScratchSpacePerThread() const { return 0; }
 
 protected:
@@ -214,7 +218,7 @@ private:
         return uint64_t{callSite} << 16 | (interfaceIndex & 0xFFFF);
     }
 
-    // 0 without a stream.
+    // Answers 0 without a stream.
     uint32_t GetInstructionCount() const;
     void SwitchAfterIndirectPayload(const SEUInstruction& send);
     uint32_t BuildFunctionTableSet(uint32_t set, const CShaderInterfaceDecl& interfaces,
@@ -237,7 +241,7 @@ private:
     uint32_t functionTableSet_ = 0;
     bool hasDoublePrecisionControl_ = false;
 
-    // Label number to the index of the instruction behind it.
+    // For each label's number, the index of the instruction behind the label.
     Ktl::CHashTable<uint32_t, uint32_t, CAllocator> labels_;
     // The last instruction of each block, for the scheduler.
     Ktl::CArray<uint32_t, CAllocator> blockEnds_;

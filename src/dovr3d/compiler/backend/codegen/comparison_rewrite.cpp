@@ -11,7 +11,8 @@ namespace {
 
 EUCondition GetCondition(uint32_t comparisonFunction) {
     using enum EUCondition;
-    // From "never", which is 1, to "always".
+    // The conditions in the order of the comparison functions, from "never", which is 1, to
+    // "always".
     static constexpr EUCondition kConditions[] = {
         None, None, Less, Zero, LessEqual, Greater, NotZero, GreaterEqual, None};
     return comparisonFunction < std::size(kConditions) ? kConditions[comparisonFunction] : None;
@@ -24,7 +25,8 @@ void RewriteComparisonConditions(
     const EUCondition condition = GetCondition(comparisonFunction);
     uint32_t visited = 0;
     while (kernel.size() >= kCompactInstructionSize) {
-        // Both forms keep these fields in the first word.
+        // Native and compact instructions keep the opcode, the condition and the compaction bit at
+        // the same places of the first word.
         SEUInstruction instruction = {};
         std::memcpy(instruction.dw, kernel.data(), sizeof(instruction.dw[0]));
         const uint32_t size =

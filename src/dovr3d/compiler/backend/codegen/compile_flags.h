@@ -8,7 +8,7 @@ namespace Dovr3D {
 struct SKernelCompileFlags {
     uint32_t passes = 0;
     uint32_t options = 0;
-    // Registers at the top of the budget that the allocator keeps out of its ordinary search.
+    // How many registers at the top of the budget the allocator keeps out of its ordinary search.
     uint32_t reservedRegisters = 0;
     uint32_t analyses = 0;
 
@@ -52,7 +52,7 @@ struct SKernelCompileFlags {
         kDominatorSiblings = 1u << 0,
     };
 
-    // What vertex and pixel kernels want on every generation.
+    // The passes that vertex and pixel kernels want on every generation.
     static constexpr uint32_t kCommonPasses = kValueNumbering | kEarlyConstantBlocks |
         kLateConstantBlocks | kRegisterCandidates | kFoldMoveModifiers | kScheduleBlocks |
         kCoalesceCopies | kCoalesceSplits | kIsaScheduling | kPropagateImmediates |

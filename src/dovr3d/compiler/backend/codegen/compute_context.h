@@ -18,11 +18,11 @@ public:
               setup, MakeComputeBindingTable(setup.descriptor.renderCoreGeneration,
                          setup.firstBinding, setup.bindings)) {}
 
-    // The memory that belongs to each thread. No caller reaches this.
+    // The entry of the memory that each thread has for itself. No caller reaches this.
     uint32_t GetExtraSurfaceBindingTableIndex() const {
         return GetBindingTable().GetEntry(GetBindingTable().threadMemory, 0);
     }
-    // Scratch memory of a thread in bytes. Its size is known before the code is emitted.
+    // The size of a thread's scratch memory in bytes, which is known before the code is emitted.
     // No caller reaches this but generation 6, on which the driver dispatches nothing.
     uint32_t GetScratchSpacePerThread() const override { return scratchSpacePerThread_; }
     void SetScratchSpacePerThread(uint32_t bytes) { scratchSpacePerThread_ = bytes; }

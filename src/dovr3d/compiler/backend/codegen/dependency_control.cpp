@@ -18,7 +18,7 @@ constexpr uint32_t kRegisterSize = 32;
 struct SRegisterSpan {
     EURegisterFile file;
     uint32_t first;
-    uint32_t last; // still part of it
+    uint32_t last; // the last register that belongs to the span
 
     bool operator==(const SRegisterSpan&) const = default;
     bool Overlaps(const SRegisterSpan& other) const {
@@ -35,7 +35,7 @@ uint32_t GetChannels(const SEUInstruction& instruction) {
 
 SRegisterSpan MakeSpan(const SEUInstruction& instruction, EURegisterFile file, uint32_t reg,
     uint32_t offset, uint32_t elements, EUType type) {
-    // Align16 keeps a mask or a swizzle in the lower bits.
+    // In Align16 instructions the lower bits of the offset are a mask or a swizzle.
     if (instruction.Get(EUField::kAccessMode))
         offset &= kRegisterSize / 2;
     const uint32_t size = elements * (type == EUType::DF ? 8 : ElementOffset(1, type));
@@ -85,8 +85,8 @@ bool MayRead(const SEUInstruction& instruction, const SRegisterSpan& registers) 
 
 // ---- Pairs of writes
 
-// Writes a known general register in all channels that run, and as fast as any other such
-// instruction.
+// Whether an instruction writes a known general register in all channels that run, and takes as
+// long as any other such instruction.
 bool IsPlainWrite(const SEUInstruction& instruction) {
     const auto opcode = instruction.Get<EUOpcode>(EUField::kOpcode);
     return !IsSend(opcode) && opcode != EUOpcode::Math && !IsThreeSource(opcode) &&
@@ -106,7 +106,8 @@ bool AreIndependentWrites(const SEUInstruction& first, const SEUInstruction& sec
     }
     if (!IsPlainWrite(first) || !IsPlainWrite(second))
         return false;
-    // The second write frees the registers for both.
+    // The GPU frees the registers for both writes after the second, so that one must write the same
+    // registers, and must not read them.
     const SRegisterSpan written = GetDestination(first);
     return GetDestination(second) == written && !MayRead(second, written);
 }
@@ -156,8 +157,8 @@ bool HasLabelWithin(const CLabels& labels, uint32_t first, uint32_t last) {
     return false;
 }
 
-// Moves the atomic sends between `begin` and an ordinary send right before it, in their order. One
-// that cannot go there stays, and so do those before it.
+// Moves the atomic sends between `begin` and the ordinary send at `end` right before that one, in
+// their order. An atomic send that cannot go there stays, and so do those before it.
 void GatherAtomicSends(
     std::span<SEUInstruction> code, const CLabels& labels, uint32_t begin, uint32_t end) {
     for (uint32_t index = end; index-- > begin;) {
@@ -201,7 +202,7 @@ uint32_t CVorn4CodeGeneratorContext::SetDependencyControl() {
 
     for (uint32_t index = 1; index < code.size(); ++index)
         MarkPair(code[index - 1], code[index], AreIndependentWrites(code[index - 1], code[index]));
-    // Who jumps between the two writes doesn't know of the first.
+    // A thread that jumps to the second write has not done the first, so the two are no pair.
     for (const auto& label : labels_) {
         if (label.GetValue() > 0 && label.GetValue() < code.size())
             MarkPair(code[label.GetValue() - 1], code[label.GetValue()], false);

@@ -25,13 +25,13 @@ public:
 
     void SetLowerBound(uint32_t bound) { lowerBound_ = bound; }
     void SetUpperBound(uint32_t bound) { upperBound_ = bound; }
-    // Outside the range it means the lower bound.
+    // A register outside the range sets the cursor to the lower bound.
     void SetWrappingCursor(uint32_t reg) {
         wrappingCursor_ = reg >= lowerBound_ && reg < upperBound_ ? reg : lowerBound_;
     }
     uint32_t GetWrappingCursor() const { return wrappingCursor_; }
 
-    // Registers in a row. Whoever asks for more than the range holds gets numbers beyond it.
+    // Takes registers in a row. Whoever asks for more than the range holds gets numbers beyond it.
     uint32_t AllocateWrapping(uint32_t count = 1) {
         if (uint64_t{wrappingCursor_} + count > upperBound_)
             wrappingCursor_ = lowerBound_;
@@ -43,7 +43,7 @@ public:
     // ---- The cursor that only grows. No caller reaches this.
 
     uint32_t GetLinearCursor() const { return linearCursor_; }
-    // The alignment is a power of two.
+    // `alignment` must be a power of two.
     uint32_t AllocateLinear(uint32_t count = 1, uint32_t alignment = 1) {
         const uint32_t first = (linearCursor_ + alignment - 1) & ~(alignment - 1);
         linearCursor_ = first + count;

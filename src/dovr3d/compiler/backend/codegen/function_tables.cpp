@@ -13,7 +13,8 @@ namespace {
 
 using CDistances = Ktl::CDynamicArray<int32_t, CAllocator>;
 
-// Of a body whose call is not part of this kernel. No two positions lie that far apart.
+// Stands for the distance to a body whose call is not part of this kernel. No two positions lie
+// that far apart.
 constexpr int32_t kNotCalled = INT32_MIN;
 constexpr uint32_t kWordsPerBody = 4;
 
@@ -37,7 +38,7 @@ uint32_t CVorn4CodeGeneratorContext::BuildFunctionTableSet(uint32_t set,
     const SFunctionTableSet& positions = functionTables_[set];
     CDistances distances;
 
-    // Each body belongs to one call, to which it returns.
+    // A body has a single distance, because it belongs to one call, to which it returns.
     const auto findDistance = [&](uint32_t callSite, bool isCalled, uint32_t body) {
         uint32_t position = 0;
         if (!bodies.IsDeclared(body) || (isCalled && !positions.bodies.Get(body, position)))

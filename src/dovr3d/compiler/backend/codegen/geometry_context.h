@@ -21,7 +21,7 @@ public:
         SetHalfRegisters(true);
     }
 
-    // No caller reaches this.
+    // The entry of the stream output itself. No caller reaches this.
     uint32_t GetStreamOutputBindingTableBase() const {
         return GetBindingTable().GetEntry(GetBindingTable().streamOutput, 0);
     }

@@ -20,7 +20,7 @@ enum class EKernelKind : uint32_t {
     Compute32 = 12,
 };
 
-// "VS", "PS16" and so on; "UNKNOWN" for any other number.
+// Answers "VS", "PS16" and so on; "UNKNOWN" for any other number.
 const char* GetKernelKindName(EKernelKind kind);
 
 } // namespace Dovr3D

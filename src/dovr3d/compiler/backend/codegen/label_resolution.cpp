@@ -48,8 +48,8 @@ public:
     }
 
 private:
-    // A label stands behind the instruction that ends a block, but channels meet at that
-    // instruction: a jump goes to it, rather than past it, if it is one of those given.
+    // The opcodes at which a jump's channels meet. A label stands behind the instruction that ends
+    // a block; if that is one of these, the jump goes to the instruction rather than past it.
     using CMeetingPoints = std::initializer_list<EUOpcode>;
 
     uint32_t FindDistance(
@@ -81,10 +81,10 @@ private:
         return Succeeded(result) ? ResolveField(index, EUField::kUpdateTarget, farPoints) : result;
     }
 
-    // A "jmpi" counts from the instruction behind it. One without a label has its distance already.
-    // No caller reaches this: generation 7.5 may count bytes.
+    // Resolves a "jmpi", whose distance counts from the instruction behind it. One without a label
+    // has its distance already. No caller reaches this: generation 7.5 may count bytes.
     uint32_t ResolveSkip(uint32_t index) {
-        // Asks for the instruction after the one at the label.
+        // This bit asks for the instruction after the one at the label.
         constexpr SEUField kSkipsOne = {3, 31, 31};
         SEUInstruction& jump = code_[index];
         int32_t distance;
@@ -100,8 +100,8 @@ private:
         return kSuccess;
     }
 
-    // A "brc" has its distances in itself or in a register, which a "mov" before it loads with the
-    // label.
+    // Resolves a "brc", which has its distances in itself or in a register. In that case a "mov"
+    // before it loads the label, which is replaced there.
     uint32_t ResolveBranch(uint32_t index) {
         const auto file = code_[index].Get<EURegisterFile>(EUField::kSourceRegisterFile[0]);
         if (file == EURegisterFile::Immediate)
@@ -122,8 +122,8 @@ private:
         return kSuccess;
     }
 
-    // The last instruction before the branch that writes its source; null unless that is a "mov" of
-    // an immediate.
+    // Finds the last instruction before the branch that writes its source. Answers null unless that
+    // is a "mov" of an immediate.
     SEUInstruction* FindLoad(uint32_t branch) const {
         const uint32_t reg = code_[branch].Get(EUField::kSourceRegister[0]);
         const uint32_t subRegister = code_[branch].Get(EUField::kSourceSubRegister[0]);

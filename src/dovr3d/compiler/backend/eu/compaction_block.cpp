@@ -96,7 +96,8 @@ CVorn6InstCompactBlock::EJumpForm CVorn6InstCompactBlock::GetJumpForm(
     case EUOpcode::Brd:
         if (HasImmediate(instruction, 0))
             return EJumpForm::Immediate;
-        // Its distances come from function tables that are written after compaction.
+        // A call through an interface takes its distances from function tables, which are written
+        // after compaction.
         return IsCallSite(index) ? EJumpForm::None : EJumpForm::Unknown;
     case EUOpcode::Brc:
         return HasImmediate(instruction, 0) ? EJumpForm::JumpAndUpdate : EJumpForm::Unknown;
@@ -154,7 +155,7 @@ bool CVorn6InstCompactBlock::CollectJumps(uint32_t& result) {
         const EJumpForm form = GetJumpForm(index, instruction);
         if (form == EJumpForm::None)
             continue;
-        // A target before the kernel wraps round to one far behind it.
+        // A target before the kernel wraps round to one far behind it, which is no target either.
         const SDistances distances = ReadDistances(form, instruction);
         const SJump jump = {form, index, index + distances.target / int32_t{kNativeUnits},
             index + distances.update / int32_t{kNativeUnits}};
@@ -199,7 +200,7 @@ void CVorn6InstCompactBlock::FixJump(const SJump& jump) {
 
     uint8_t* place = code_ + positions_.GetElement(jump.source) * kUnit;
     if (ownSize == 1) {
-        // It fits: compaction makes no distance longer.
+        // The compact immediate still has room, because compaction makes no distance longer.
         Write(
             place, CBasicInstCompaction::ReplaceImmediate(Read<uint64_t>(place), distances.target));
         return;
@@ -209,7 +210,7 @@ void CVorn6InstCompactBlock::FixJump(const SJump& jump) {
     Write(place, instruction);
 }
 
-// A position beyond the kernel was left by another one and stays.
+// Corrects recorded positions. One beyond the kernel was left by an earlier kernel and stays.
 template <class Table>
 void CVorn6InstCompactBlock::FixPositions(Table* table) {
     if (!table)

@@ -21,30 +21,32 @@ public:
 
     CVorn6InstCompactBlock(uint32_t generation, uint8_t* code, uint32_t size);
 
-    // Tables to keep right. Without them a kernel that calls through interfaces stays native.
+    // Names the position tables to keep right. Without them a kernel that calls through interfaces
+    // stays native.
     void AttachPositionTables(CCallSites& callSites, CFunctionBodies& functionBodies);
 
-    // Afterwards native and compact instructions stand side by side, and zeros fill the rest of the
-    // buffer. A kernel with a jump whose target cannot be known stays as it is; that is no failure.
+    // Compacts the instructions that have a compact form. Native and compact ones then stand side
+    // by side, and zeros fill the rest of the buffer. A kernel with a jump whose target cannot be
+    // known stays as it is; that is no failure.
     uint32_t Compact();
 
 private:
     // Where a jump keeps its distances.
     enum class EJumpForm : uint8_t {
         None,
-        JumpCount,          // the 16 bits that generation 6 has in place of the destination
-        JumpTarget,         // JIP alone
-        JumpAndUpdate,      // JIP and UIP
-        Immediate,          // the whole last word
-        FromNext,           // the same, but counted from the instruction after the jump
-        InstructionPointer, // the same, but in bytes
-        Unknown,            // a register
+        JumpCount,          // in the 16 bits that generation 6 has in place of the destination
+        JumpTarget,         // in JIP alone
+        JumpAndUpdate,      // in JIP and UIP
+        Immediate,          // in the whole last word
+        FromNext,           // in the last word, counted from the instruction after the jump
+        InstructionPointer, // in the last word, in bytes
+        Unknown,            // in a register
     };
     struct SDistances {
         int32_t target = 0;
         int32_t update = 0;
     };
-    // Its instructions by index.
+    // A jump and its targets, as indices of instructions.
     struct SJump {
         EJumpForm form;
         uint32_t source;
@@ -57,7 +59,7 @@ private:
     static SDistances ReadDistances(EJumpForm form, const SEUInstruction& instruction);
     static void WriteDistances(EJumpForm form, SDistances distances, SEUInstruction& instruction);
 
-    // Answers whether all targets are known.
+    // Lists the kernel's jumps and answers whether all targets are known.
     bool CollectJumps(uint32_t& result);
     void CompactAll();
     void FixJump(const SJump& jump);
@@ -76,7 +78,7 @@ private:
     CFunctionBodies* functionBodies_ = nullptr;
 
     Ktl::CDynamicArray<SJump, CAllocator> jumps_;
-    // Of each instruction after compaction, and of the end.
+    // The place after compaction of each instruction, and of the kernel's end.
     Ktl::CDynamicArray<uint32_t, CAllocator> positions_;
 };
 

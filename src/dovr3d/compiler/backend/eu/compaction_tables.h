@@ -9,7 +9,7 @@ namespace Dovr3D {
 
 using CompactionTable = std::array<uint32_t, 32>;
 
-// What an entry holds, lowest bits first:
+// One generation's tables. Each entry holds the bits named here, lowest first:
 struct SCompactionTables {
     // DW0 bits 8-23 and 31; from generation 7 on also DW2 bits 25-26.
     CompactionTable control;
@@ -61,8 +61,8 @@ inline constexpr SCompactionTables kVorn7CompactionTables = {
         0x308, 0x310, 0x312, 0x320, 0x328, 0x338, 0x340, 0x342, 0x348, 0x350, 0x360, 0x368, 0x370,
         0x371, 0x378, 0x468, 0x469, 0x46A, 0x588}};
 
-// Finds the position of a value in a table, the first where it stands twice, by one look into a
-// table of hashes without collisions. Only the bits of the mask count.
+// Finds the position of a value in a table, the first if the value stands there twice, by one look
+// into a table of hashes without collisions. Only the bits of the mask count.
 class CCompactionIndex {
 public:
     static constexpr uint32_t kNotFound = ~0u;
@@ -87,7 +87,8 @@ private:
         return value * multiplier_ >> (32 - kSlotBits);
     }
 
-    // False when two values meet in one slot. An empty slot names any entry, which won't match.
+    // Answers false when two values meet in one slot. An empty slot names any entry, which won't
+    // match.
     constexpr bool FillSlots() {
         std::array<bool, 1 << kSlotBits> isUsed = {};
         for (uint32_t entry = 0; entry < values_.size(); ++entry) {

@@ -1,4 +1,4 @@
-// How encoders and decoders come into the world.
+// Creates encoders and decoders for a generation.
 #pragma once
 
 #include "dovr3d/compiler/backend/eu/native_instruction.h"

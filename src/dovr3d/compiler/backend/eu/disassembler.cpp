@@ -34,7 +34,7 @@ constexpr const char* kDependencyControls[] = {"", ", NoDDClr", ", NoDDChk", ", 
 
 constexpr const char* kComponents[] = {"x", "y", "z", "w"};
 
-// An Align16 operand begins at the register or at its second half, in bytes.
+// An Align16 operand begins at the register or this many bytes behind it, at its second half.
 constexpr uint32_t kHalfRegister = 16;
 
 template <size_t Count>
@@ -283,7 +283,7 @@ void CLinePrinter::PrintImmediate(uint32_t source) {
     const uint32_t value = Get(EUField::kImmediate);
     const auto type = instruction_.Get<EUType>(EUField::kSourceType[source]);
     if (IsSend(opcode_)) {
-        // The descriptor; its top bit shows in the shared function.
+        // The message's descriptor. Its top bit is left out: it shows in the shared function.
         text_.AppendFormat(" 0x%08X", value & ~(1u << 31));
         return;
     }
@@ -405,7 +405,7 @@ void CLinePrinter::PrintOptions() {
     text_.Append(" }");
 }
 
-// The quarter or half of the dispatch, and for doubles the nibble within it.
+// Prints the quarter or half of the dispatch, and for doubles the nibble within it.
 void CLinePrinter::PrintChannelGroup() {
     const uint32_t quarter = decoder_.GetCompressionControl();
     switch (1u << Get(EUField::kExecutionSize)) {

@@ -5,8 +5,8 @@
 
 namespace Dovr3D {
 
-// A generation's tables and the way back from fields to indices. An immediate takes the place of a
-// source, whose sub-register then doesn't count.
+// A generation's compaction tables, and for each the way back from fields to the index. An
+// immediate takes the place of a source, whose sub-register then doesn't count.
 struct SCompactionCode {
     consteval explicit SCompactionCode(const SCompactionTables& tables)
         : tables(tables), control(tables.control, ~0u), dataType(tables.dataType, ~0u),
@@ -27,8 +27,8 @@ namespace {
 constexpr SCompactionCode kVorn6Code(kVorn6CompactionTables);
 constexpr SCompactionCode kVorn7Code(kVorn7CompactionTables);
 
-// Where the compact form keeps its fields. An immediate, 13 bits with a sign, has its low part in
-// the place of source 1's register and the rest in that of its index.
+// The places of the compact form's fields. An immediate, 13 bits with a sign, has its low part
+// where source 1's register would be and the rest where that source's index would be.
 namespace CompactBit {
 
 constexpr uint32_t kBreakpoint = 7;
@@ -59,7 +59,7 @@ constexpr SEUField kOperandFields = {1, 0, 14};
 constexpr SEUField kDestinationForm = {1, 29, 31};
 constexpr SEUField kSourceForm[] = {{2, 13, 24}, {3, 13, 24}};
 
-// Native bits without a place in the compact form.
+// These native bits have no place in the compact form, so they must be 0.
 constexpr SEUField kUnusedControl = {0, 7, 7};
 constexpr SEUField kVorn6UnusedOfSource0 = {2, 26, 31};
 constexpr SEUField kVorn7UnusedOfSource0 = {2, 27, 31};
@@ -105,7 +105,8 @@ bool CBasicInstCompaction::HasCompactForm(const SEUInstruction& instruction) con
     case EUOpcode::Case:
         return !isVorn6_;
     case EUOpcode::Call:
-        // Its distance stands where source 1 would; only an immediate keeps it whole.
+        // A call's distance stands where source 1 would. Only the compact immediate can hold it
+        // whole.
         return IsImmediate(instruction, 1);
     case EUOpcode::Send:
     case EUOpcode::Sendc:
@@ -149,7 +150,7 @@ bool CBasicInstCompaction::Compact(const SEUInstruction& instruction, uint64_t& 
                           instruction.Get(EUField::kSourceSubRegister[1]) << 10);
     const uint32_t source0 = isImmediate0 ? 0 : code_.source.Find(instruction.Get(kSourceForm[0]));
     const uint32_t source1 = hasImmediate ? 0 : code_.source.Find(instruction.Get(kSourceForm[1]));
-    // One that isn't found has all bits set.
+    // Find answers an index with all bits set for a value that is not in the table.
     if ((control | dataType | subRegister | source0 | source1) > kIndexMask)
         return false;
 

@@ -15,13 +15,14 @@ class CBasicInstCompaction {
 public:
     explicit CBasicInstCompaction(uint32_t generation);
 
-    // False when the instruction has no compact form; the word then stays as it is.
+    // Answers false when the instruction has no compact form; `compact` then stays as it is.
     bool Compact(const SEUInstruction& instruction, uint64_t& compact) const;
-    // Fields that the instruction doesn't read may come back changed: the operand fields of an
-    // immediate source 0 and the destination's stride in an Align16 instruction.
+    // Makes a native instruction again. Fields that it doesn't read may come back changed: the
+    // operand fields of an immediate source 0 and the destination's stride in an Align16
+    // instruction.
     SEUInstruction Expand(uint64_t compact) const;
 
-    // A compact instruction keeps a jump's distance in its immediate.
+    // Replaces a jump's distance, which a compact instruction keeps in its immediate.
     static uint64_t ReplaceImmediate(uint64_t compact, int32_t immediate);
 
 private:

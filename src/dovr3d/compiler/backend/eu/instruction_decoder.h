@@ -35,7 +35,7 @@ public:
     // Appends the instruction as one line of text.
     void Disassemble(Ktl::CString<CAllocator>& text) const;
 
-    // ---- Both layouts
+    // ---- Fields that stand at the same place in both layouts
 
     uint32_t GetFlagRegister() const {
         return isThreeSource_ ? GetThreeSourceFlagRegister() : Get(EUField::kFlagRegister);
@@ -72,7 +72,7 @@ public:
     }
     EUMathFunction GetMathFunction() const { return Get<EUMathFunction>(EUField::kMathFunction); }
     bool GetAccumulatorWriteEnable() const { return Get(EUField::kAccumulatorWrite); }
-    // Labels before they are resolved, distances afterwards.
+    // Jump targets are labels before they are resolved, distances afterwards.
     uint32_t GetJumpTargetField() const { return Get(EUField::kJumpTarget); }
     uint32_t GetUpdateTargetField() const { return Get(EUField::kUpdateTarget); }
 
@@ -94,7 +94,7 @@ public:
     uint32_t GetThreeSourceDestinationSubRegister() const {
         return Get(EUField::kThreeSourceDestinationSubRegister);
     }
-    // Bit 0 is x.
+    // Bit 0 of the mask stands for x.
     uint32_t GetThreeSourceWriteMask() const { return Get(EUField::kThreeSourceWriteMask); }
     uint32_t GetThreeSourceSourceRegister(uint32_t source) const {
         return GetOfSource(EUField::kThreeSourceRegister, source);

@@ -32,10 +32,10 @@ enum class EUDataPort : uint32_t {
     DataCache1 = 4, // generation 7.5 alone
 };
 
-// In what a message counts its offsets.
+// The units in which a message may count its offsets.
 enum class EUOffsetUnit : uint32_t { OWords = 0, DWords = 1, Bytes = 2 };
 
-// A copy of general registers into the payload of a message.
+// Describes a copy of general registers into the payload of a message.
 struct SMessageMove {
     uint32_t destinationRegister;
     uint32_t sourceRegister;
@@ -52,13 +52,14 @@ struct SMessageMove {
 // a bit here and there.
 class CVorn6EUInstructionEncoder : public Ktl::CObject<CAllocator> {
 public:
-    // The context may still change the instruction when it is added; see there.
+    // The instruction being built. The context may still change it in AddInstruction.
     SEUInstruction& GetNativeInstruction() { return instruction_; }
     const SEUInstruction& GetNativeInstruction() const { return instruction_; }
 
-    // Whether this is the generation encoded for, as SPlatformDescriptor::renderCoreGeneration.
+    // Whether instructions are encoded for this generation, a value of
+    // SPlatformDescriptor::renderCoreGeneration.
     bool IsPlatform(uint32_t generation) const { return generation == generation_; }
-    // Where the payload of a send lies.
+    // The file of registers in which the payload of a send lies.
     EURegisterFile GetMessageRegisterFile() const {
         return generation_ == kGeneration6 ? EURegisterFile::Message : EURegisterFile::General;
     }
@@ -75,19 +76,20 @@ public:
     void SetExecutionSize(uint32_t channels) {
         SetIfEncodable(EUField::kExecutionSize, EncodeWidth(channels, kMostChannels));
     }
-    // The quarter, for 16 channels the half, of the dispatch that executes. Cleared where the
-    // instruction cannot have one.
+    // Chooses which quarter of the dispatch executes, or which half in instructions of 16 channels.
+    // Clears the field where the instruction cannot have one.
     virtual void SetCompressionControl(uint32_t quarter) = 0;
-    // The same for an emitter that splits its work in two.
+    // Does the same for an emitter that splits its work in two.
     virtual void SetSecondHalf(bool second);
-    // Ignored on generation 6.
+    // Does nothing on generation 6.
     void SetNibbleControl(bool second) {
         if (generation_ != kGeneration6)
             instruction_.Set(EUField::kNibbleControl, second);
     }
 
     void SetMaskControl(bool noMask) { instruction_.Set(EUField::kNoMask, noMask); }
-    // 0 and 1 as above; every other mode leaves the bit as it is. No caller reaches this.
+    // Modes 0 and 1 clear and set the bit; every other mode leaves it as it is.
+    // No caller reaches this.
     void SetMaskControlChecked(uint32_t mode) {
         if (mode <= 1)
             SetMaskControl(mode == 1);
@@ -112,8 +114,8 @@ public:
         assert(!IsSend(GetOpcode()) && GetOpcode() != EUOpcode::Math);
         instruction_.Set(EUField::kCondition, condition);
     }
-    // The flag that the predicate reads and the condition writes: register * 2 + sub-register.
-    // Generation 6 has one register; a flag beyond it changes nothing.
+    // Names the flag that the predicate reads and the condition writes, as register * 2 +
+    // sub-register. Generation 6 has one register; a flag beyond it changes nothing.
     void SetFlagRegister(uint32_t flag) {
         if (generation_ != kGeneration6)
             instruction_.Set(EUField::kFlagRegister, flag & 3);
@@ -127,15 +129,16 @@ public:
         assert(IsSend(GetOpcode()));
         instruction_.Set(EUField::kSharedFunction, function);
     }
-    // The shared function that serves a data port; 0 for a port that the generation lacks.
+    // Sets the shared function that serves a data port; 0 for a port that the generation lacks.
     void SetDataPortTarget(EUDataPort port);
-    // Source 0 = the first register of the payload.
+    // Makes source 0 the first register of the payload.
     void SetMessageSource(uint32_t registerNumber, EUType type);
     void SetMathFunction(EUMathFunction function) {
         assert(GetOpcode() == EUOpcode::Math);
         instruction_.Set(EUField::kMathFunction, function);
     }
-    // Distances in units of 8 bytes; until the labels are resolved, the numbers of labels.
+    // Jumps take distances in units of 8 bytes or, until the labels are resolved, the numbers of
+    // labels.
     void SetJumpCount(int32_t count);
     void SetJumpTarget(int32_t jip) {
         instruction_.Set(EUField::kJumpTarget, static_cast<uint16_t>(jip));
@@ -143,33 +146,33 @@ public:
     void SetUpdateTarget(int32_t uip) {
         instruction_.Set(EUField::kUpdateTarget, static_cast<uint16_t>(uip));
     }
-    // Rounds towards zero.
+    // Converts an offset in bytes to the unit, rounding towards zero.
     static constexpr int32_t ConvertByteOffset(int32_t offset, EUOffsetUnit unit) {
         return unit == EUOffsetUnit::OWords   ? offset / 16
                : unit == EUOffsetUnit::DWords ? offset / 4
                                               : offset;
     }
 
-    // ---- Destination. Elements count in the size of the given type.
+    // ---- Destination. `element` counts in the size of the given type.
 
     void SetDestinationRegisterFile(EURegisterFile file) {
         instruction_.Set(EUField::kDestinationRegisterFile, file);
     }
     void SetDestinationType(EUType type) { instruction_.Set(EUField::kDestinationType, type); }
-    // With a horizontal stride of 1.
+    // Sets a destination with a horizontal stride of 1.
     void SetDestination(
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
-    // The register's address is that sub-register of a0 plus an immediate, in bytes.
+    // The address of the register, in bytes, is this sub-register of a0 plus the immediate.
     void SetDestinationIndirect(
         EURegisterFile file, uint32_t addressSubRegister, int32_t immediate, EUType type);
-    // Keeps the write mask.
+    // Leaves the write mask as it is.
     void SetDestinationAlign16(
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
     // A stride other than 0, 1, 2 and 4 elements changes nothing.
     void SetDestinationHorizontalStride(uint32_t elements) {
         SetIfEncodable(EUField::kDestinationHorizontalStride, EncodeStride(elements));
     }
-    // Align16 writes the components whose bit is set; x is bit 0.
+    // Sets the components that an Align16 instruction writes; x is bit 0.
     void SetDestinationChannelEnables(uint32_t mask) {
         assert(IsAlign16());
         instruction_.Set(EUField::kDestinationWriteMask, mask);
@@ -178,8 +181,8 @@ public:
         SetDestinationChannelEnables(x | y << 1 | z << 2 | w << 3);
     }
 
-    // ---- Sources 0 and 1; any other number changes nothing. What is set of an operand keeps its
-    // modifiers.
+    // ---- Sources 0 and 1; any other number changes nothing. The functions that set a whole
+    // operand leave its modifiers as they are.
 
     void SetSourceRegisterFile(uint32_t source, EURegisterFile file) {
         SetOfSource(EUField::kSourceRegisterFile, source, file);
@@ -187,26 +190,27 @@ public:
     void SetSourceType(uint32_t source, EUType type) {
         SetOfSource(EUField::kSourceType, source, type);
     }
-    // With the region in which each channel reads its own element.
+    // Sets a source with the region in which each channel reads its own element.
     void SetSource(uint32_t source, EURegisterFile file, uint32_t registerNumber, uint32_t element,
         EUType type);
     void SetSourceIndirect(uint32_t source, EURegisterFile file, uint32_t addressSubRegister,
         int32_t immediate, EUType type);
-    // Keeps the swizzle.
+    // Leaves the swizzle as it is.
     void SetSourceAlign16(uint32_t source, EURegisterFile file, uint32_t registerNumber,
         uint32_t element, EUType type);
     // An instruction has one immediate at most, and it is the last source.
     void SetImmediateSource(uint32_t source, uint32_t value, EUType type);
 
-    // Each count that has no code leaves its field as it is.
+    // A count that has no code leaves its field as it is.
     void SetSourceRegion(uint32_t source, SEURegion region);
     void SetSourceVerticalStride(uint32_t source, uint32_t elements) {
         assert(HasRoomFor(source));
         if (source < std::size(EUField::kSourceVerticalStride))
             SetIfEncodable(EUField::kSourceVerticalStride[source], EncodeStride(elements));
     }
-    // Of an indirect source: the n-th row of the region takes the address in sub-register n on from
-    // the one set. The region's vertical stride does not matter.
+    // For an indirect source: the n-th row of the region takes its address from the n-th
+    // sub-register, counted from the one that was set. The region's vertical stride does not
+    // matter.
     void SetSourceAddressForEachRow(uint32_t source, SEURegion region) {
         constexpr uint32_t kAddressForEachRow = 15;
         SetSourceRegion(source, region);
@@ -255,7 +259,7 @@ protected:
     const uint32_t generation_;
 };
 
-// Inline from here on: with constant arguments these become a few masks.
+// The functions from here on are inline: with constant arguments they become a few masks.
 
 inline void CVorn6EUInstructionEncoder::SetSecondHalf(bool second) {
     const uint32_t channels = GetChannels();

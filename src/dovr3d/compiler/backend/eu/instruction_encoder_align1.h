@@ -29,9 +29,9 @@ public:
         SetOpcode(opcode);
         SetExecutionSize(channels);
     }
-    // A "nop" of one channel.
+    // Makes the instruction a "nop" of one channel.
     void Reset() override { instruction_ = {{0x0000007E, 0, 0, 0}}; }
-    // A "send" of general registers, all UD.
+    // Makes the instruction a "send" of general registers, all of type UD.
     void ResetToSend() override { instruction_ = {{0x00000031, 0x00000421, 0, 0}}; }
 
     void SetCompressionControl(uint32_t quarter) override {
@@ -40,8 +40,8 @@ public:
         instruction_.Set(EUField::kCompressionControl, hasQuarter && quarter <= 3 ? quarter : 0);
     }
 
-    // A whole "mov" for all channels, whatever their mask. Without a region each channel copies its
-    // own element.
+    // Encodes a whole "mov" that runs in all channels, whatever their mask. Without a region each
+    // channel copies its own element.
     void EncodeMoveToMessage(const SMessageMove& move, std::optional<SEURegion> region = {});
 };
 

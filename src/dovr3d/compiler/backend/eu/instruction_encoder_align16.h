@@ -44,14 +44,14 @@ public:
     }
 
     void SetCompressionControl(uint32_t quarter) override;
-    // Generation 7 leaves the field alone.
+    // On generation 7 and later the field stays as it is.
     void SetSecondHalf(bool second) override {
         if (generation_ == kGeneration6)
             CVorn6EUInstructionEncoder::SetSecondHalf(second);
     }
 
-    // A whole "mov" for all channels, whatever their mask. A vertical stride without a code counts
-    // as 4.
+    // Encodes a whole "mov" that runs in all channels, whatever their mask. A vertical stride
+    // without a code counts as 4.
     void EncodeMoveToMessage(
         const SMessageMove& move, uint32_t verticalStride, std::optional<SEUSwizzle> swizzle = {});
 
@@ -63,8 +63,8 @@ public:
         else
             instruction_.Set(EUField::kThreeSourceFlagRegister, flag & 3);
     }
-    // Generation 6 reads floats and may write message registers; the later ones have a type, but no
-    // register file.
+    // On generation 6 these instructions read floats and may write message registers. From
+    // generation 7 on they have a type, but no register file.
     void SetThreeSourceDestination(
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
     void SetThreeSourceWriteMask(uint32_t mask) {
@@ -73,13 +73,13 @@ public:
     void SetThreeSourceWriteMask(bool x, bool y, bool z, bool w) {
         SetThreeSourceWriteMask(x | y << 1 | z << 2 | w << 3);
     }
-    // The type written last is that of all three sources.
+    // The three sources share one type: the one written last.
     void SetThreeSourceSource(
         uint32_t source, uint32_t registerNumber, uint32_t element, EUType type);
     void SetThreeSourceSwizzle(uint32_t source, SEUSwizzle swizzle) {
         SetOfSource(EUField::kThreeSourceSwizzle, source, swizzle.Pack());
     }
-    // One element for all channels.
+    // Makes all channels read one element.
     void SetThreeSourceReplicate(uint32_t source, bool replicate) {
         SetOfSource(EUField::kThreeSourceReplicate, source, replicate);
     }
@@ -90,7 +90,7 @@ public:
         SetOfSource(EUField::kThreeSourceAbsolute, source, absolute);
     }
 
-    // From generation 7 on.
+    // These fields exist from generation 7 on.
     void SetThreeSourceDestinationType(EUType type) {
         instruction_.Set(EUField::kThreeSourceDestinationType, ToThreeSourceType(type));
     }
@@ -104,7 +104,7 @@ inline void CVorn6EUInstructionEncoder_Align16::SetCompressionControl(uint32_t q
     bool hasQuarter = false;
     switch (GetChannels()) {
     case 4:
-        // Four doubles fill a register, and this generation counts them so.
+        // Four doubles fill a register, and generation 7.5 counts them as such.
         hasQuarter = generation_ == kGeneration7_5 && IsThreeSource(opcode);
         break;
     case 8:

@@ -8,13 +8,13 @@ namespace Dovr3D {
 
 namespace {
 
-// The value's low bits, at bits first to last of the descriptor.
+// Puts the value's low bits at bits `first` to `last` of the descriptor.
 constexpr uint32_t Bits(uint32_t first, uint32_t last, uint32_t value) {
     return (value & (~0u >> (31 - (last - first)))) << first;
 }
 
-// What all descriptors have in common. Messages without a choice of header pass what they always
-// do.
+// Packs the fields that all descriptors have in common. Messages that always or never have a header
+// pass that as a constant.
 constexpr uint32_t CommonBits(
     uint32_t messageLength, uint32_t responseLength, bool header, bool endOfThread) {
     return Bits(31, 31, endOfThread) | Bits(25, 28, messageLength) | Bits(20, 24, responseLength) |
@@ -42,8 +42,8 @@ constexpr uint32_t OffsetBits(const SOffsetMessage& message) {
            Bits(14, 15, message.bits14To15) | Bits(16, 16, message.bit16);
 }
 
-// Message types of the data port by kind. Where a generation lacks a kind that the table spans, it
-// sends this one.
+// The type of a message for which a generation has no other: its tables have this code for kinds
+// that it lacks.
 constexpr uint8_t kNone = 15;
 constexpr uint32_t kNoSuchKind = ~0u;
 
@@ -54,7 +54,7 @@ constexpr std::array<uint8_t, 9> kVorn6Writes = {8, 9, 10, 11, 12, 13, 14, 15, 7
 using Reads = std::array<uint8_t, 10>;
 using Writes = std::array<uint8_t, 18>;
 
-// One row for each EUDataPort.
+// The message type of each kind, with a row for each EUDataPort.
 constexpr std::array<Reads, 4> kVorn7Reads = {{
     {0, 2, kNone, 3, kNone, kNone, 1, 4, 5, kNone},
     {kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, 5},
@@ -74,7 +74,7 @@ constexpr std::array<Reads, 5> kVorn7_5Reads = {{
 constexpr Writes kVorn7_5Writes = {
     8, 10, kNone, 11, 12, kNone, kNone, kNone, 12, 9, 13, 2, 6, 7, 11, 12, 3, 7};
 
-// The message type of a kind; kNoSuchKind beyond the table.
+// Answers the message type of a kind, or kNoSuchKind beyond the table.
 template <size_t Kinds, class Kind>
 constexpr uint32_t FindType(const std::array<uint8_t, Kinds>& types, Kind kind) {
     const auto position = static_cast<uint32_t>(kind);

@@ -16,7 +16,7 @@
 
 namespace Dovr3D {
 
-// All lengths are in registers. Fields named after bits are those whose meaning only the shared
+// All lengths count registers. Fields named after bits are those whose meaning only the shared
 // function knows.
 
 enum class EUDataPortRead : uint32_t {
@@ -36,7 +36,7 @@ struct SDataPortRead {
     EUDataPortRead kind = {};
     uint32_t control = 0;
     bool controlFlag = false; // sets the control's top bit, from generation 7 on
-    EUDataPort target = {};   // the one given to the encoder's SetDataPortTarget
+    EUDataPort target = {};   // the port given to the encoder's SetDataPortTarget
     uint32_t bindingTableIndex = 0;
 };
 
@@ -59,7 +59,7 @@ struct SDataPortWrite {
     uint32_t messageLength = 0;
     uint32_t responseLength = 0;
     bool header = false;
-    bool commit = false; // answer once the write is done
+    bool commit = false; // whether the message is answered once the write is done
     bool endOfThread = false;
     EUDataPortWrite kind = {};
     uint32_t control = 0;
@@ -115,11 +115,11 @@ struct SUrbMessage {
     bool endOfThread = false;
     EUUrbUnit unit = {};
     uint32_t globalOffset = 0;
-    // The header says for each object how much further.
+    // Whether the header has an offset for each object, which is added.
     bool hasObjectOffsets = false;
-    // Nobody will read the entry again. Reads alone.
+    // Whether nobody will read the entry again. For reads alone.
     bool releasesEntry = false;
-    // Their vectors lie side by side in each register.
+    // Whether the message is for two objects, whose vectors lie side by side in each register.
     bool isForTwoObjects = false;
 };
 
@@ -134,7 +134,7 @@ struct SUrbAtomic {
     bool bit14 = false;
 };
 
-// Where in each pixel an attribute is evaluated.
+// The places in a pixel at which an attribute can be evaluated.
 enum class EUEvalPlace : uint32_t { Offset = 0, Sample = 1, Centroid = 2, OffsetOfEachPixel = 3 };
 
 struct SEvalMessage {
@@ -143,7 +143,7 @@ struct SEvalMessage {
     bool channelGroup = false;
     bool simd16 = false;
     EUEvalPlace place = {};
-    bool isLinear = false; // else with regard to perspective
+    bool isLinear = false; // whether perspective is left out of account
 };
 
 struct SOffsetMessage {
@@ -166,20 +166,20 @@ public:
     static uint32_t Create(
         const SPlatformDescriptor& platform, CVorn6MessageDescriptorKernelLibrary*& library);
 
-    // The same on every generation.
+    // Builds the same descriptor on every generation.
     uint32_t BuildVorn6UrbWriteDescriptor(const SVorn6UrbMessage& message) const;
     // No caller reaches this.
     uint32_t BuildUrbDescriptor(
         uint32_t messageLength, uint32_t responseLength, bool allocate, uint32_t operation) const;
     uint32_t BuildGatewayDescriptor(const SGatewayMessage& message) const;
-    // Always one register and no answer, whatever the lengths of the message say.
+    // The message always has one register and no answer, whatever its lengths say.
     uint32_t BuildEndOfThreadDescriptor(const SThreadSpawnerMessage& message) const;
 
     virtual uint32_t BuildDataPortReadDescriptor(const SDataPortRead& message) const;
     virtual uint32_t BuildDataPortWriteDescriptor(const SDataPortWrite& message) const;
     virtual uint32_t BuildSamplerDescriptor(const SSamplerMessage& message) const;
 
-    // From generation 7 on.
+    // These messages exist from generation 7 on.
     virtual uint32_t BuildChannelSerialSamplerDescriptor(const SSamplerMessage&) const { return 0; }
     virtual uint32_t BuildGatewayDescriptorWithEnd(const SGatewayMessage&, bool) const { return 0; }
     virtual uint32_t BuildThreadSpawnerDescriptor(const SThreadSpawnerMessage&) const { return 0; }
@@ -193,7 +193,7 @@ public:
     virtual uint32_t BuildEvalSampleIndexDescriptor(const SEvalMessage&, uint32_t) const {
         return 0;
     }
-    // No caller reaches this, nor the next.
+    // No caller reaches this, nor the next function.
     virtual uint32_t BuildOffsetReadDescriptor(const SOffsetMessage&) const { return 0; }
     virtual uint32_t BuildOffsetWriteDescriptor(const SOffsetMessage&) const { return 0; }
 };
@@ -219,12 +219,12 @@ public:
     uint32_t BuildOffsetWriteDescriptor(const SOffsetMessage& message) const override;
 
 protected:
-    // The generation's message type, ~0 for a kind or target beyond its tables.
+    // Answer the generation's message type, and ~0 for a kind or target beyond its tables.
     virtual uint32_t GetReadType(EUDataPort target, EUDataPortRead kind) const;
     virtual uint32_t GetWriteType(EUDataPortWrite kind) const;
 };
 
-// Differs in the message types of the data port.
+// Differs from generation 7 only in the message types of the data port.
 class CVorn7_5MessageDescriptorKernelLibrary final : public CVorn7MessageDescriptorKernelLibrary {
 protected:
     uint32_t GetReadType(EUDataPort target, EUDataPortRead kind) const override;

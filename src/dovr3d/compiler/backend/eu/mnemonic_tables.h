@@ -15,8 +15,8 @@ enum class EUOperandClass : uint8_t {
     Wait,
     Jmpi,
     Branch,         // "if" and its like, whose form depends on the generation
-    DistantBranch,  // JIP and UIP
-    ComputedBranch, // distances or a register
+    DistantBranch,  // has JIP and UIP
+    ComputedBranch, // has distances or a register
     Call,
     Ret,
 };
@@ -100,7 +100,7 @@ inline constexpr SMnemonic kMnemonics[] = {
     {"nop", EUOpcode::Nop, EUOperandClass::None},
 };
 
-// Null for an opcode that the generation doesn't have.
+// Answers null for an opcode that the generation doesn't have.
 constexpr const SMnemonic* FindMnemonic(EUOpcode opcode, uint32_t generation) {
     for (const SMnemonic& mnemonic : kMnemonics) {
         if (mnemonic.opcode == opcode && generation >= mnemonic.firstGeneration &&

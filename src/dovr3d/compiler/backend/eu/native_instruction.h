@@ -11,7 +11,8 @@
 
 namespace Dovr3D {
 
-// Whether a generation has these instructions. Encoders, decoders and compaction serve no other.
+// Whether a generation has the instructions described here. Encoders, decoders and compaction serve
+// no other.
 constexpr bool HasEUInstructions(uint32_t generation) {
     return generation >= kGeneration6 && generation <= kGeneration7_5;
 }
@@ -91,7 +92,7 @@ constexpr bool IsSend(EUOpcode opcode) {
     return opcode == EUOpcode::Send || opcode == EUOpcode::Sendc;
 }
 
-// These have a layout of their own, always with Align16 operands.
+// Instructions with three sources have a layout of their own, always with Align16 operands.
 constexpr bool IsThreeSource(EUOpcode opcode) {
     return opcode == EUOpcode::Mad || opcode == EUOpcode::Lrp || opcode == EUOpcode::Bfe ||
            opcode == EUOpcode::Bfi2;
@@ -113,7 +114,8 @@ enum class EUType : uint32_t {
     B = 5,
     DF = 6,
     F = 7,
-    // The same codes in an immediate source: packed vectors of four floats and of eight integers.
+    // In an immediate source two of the codes mean packed vectors, of four floats and of eight
+    // integers.
     VF = 5,
     V = 6,
 };
@@ -134,7 +136,8 @@ constexpr EUThreeSourceType ToThreeSourceType(EUType type) {
     }
 }
 
-// Where element n of an operand begins, in bytes. A double counts as two elements of four bytes.
+// Answers where element n of an operand begins, in bytes. A double counts as two elements of four
+// bytes.
 constexpr uint32_t ElementOffset(uint32_t element, EUType type) {
     constexpr uint8_t kSizes[8] = {4, 4, 2, 2, 1, 1, 4, 4};
     return element * kSizes[static_cast<uint32_t>(type) & 7];
@@ -149,7 +152,7 @@ enum class EUDependencyControl : uint32_t { Normal = 0, NoDDClr = 1, NoDDChk = 2
 enum class EUPredicate : uint32_t {
     None = 0,
     Normal = 1,
-    // Align1
+    // Predicates of Align1 instructions.
     AnyV = 2,
     AllV = 3,
     Any2H = 4,
@@ -160,7 +163,7 @@ enum class EUPredicate : uint32_t {
     All8H = 9,
     Any16H = 10,
     All16H = 11,
-    // Align16; Any4H and All4H are the same as above
+    // Predicates of Align16 instructions, which also have Any4H and All4H.
     X = 2,
     Y = 3,
     Z = 4,
@@ -231,19 +234,19 @@ inline constexpr uint32_t kTimestamp = 192;
 inline constexpr uint32_t kFlowControl = 208;
 inline constexpr uint32_t kDebug = 240;
 
-// The bits of the number that tell the kind.
+// The bits of a register's number that tell its kind.
 inline constexpr uint32_t kKindMask = 0xF0;
 
 } // namespace EURegister
 
-// The number of register `index` of a kind; 0, the null register, when there is no such kind. No
-// caller reaches this, nor the next.
+// Answers the number of register `index` of a kind, or 0, the null register, when there is no such
+// kind. No caller reaches this, nor the next function.
 constexpr uint32_t MakeARFRegisterNumber(uint32_t kind, uint32_t index) {
     const bool isKind = (kind & ~EURegister::kKindMask) == 0 && kind <= EURegister::kTimestamp;
     return isKind ? kind | index : 0;
 }
 
-// The same for an index that only some kinds have; the others drop it.
+// Does the same for kinds that have an index; the others drop it.
 constexpr uint32_t MakeIndexedARFRegisterNumber(uint32_t kind, uint32_t index) {
     switch (kind) {
     case EURegister::kAccumulator:
@@ -290,7 +293,7 @@ struct SEURegion {
     uint32_t width;
     uint32_t horizontalStride;
 
-    // Every channel reads the same element.
+    // The region in which every channel reads the same element.
     static const SEURegion kScalar;
 };
 inline constexpr SEURegion SEURegion::kScalar = {0, 1, 0};
@@ -302,7 +305,7 @@ struct SEUSwizzle {
     uint32_t z = 2;
     uint32_t w = 3;
 
-    // Two bits a component, x in the lowest.
+    // A packed swizzle has two bits for each component, x in the lowest.
     static constexpr SEUSwizzle Unpack(uint32_t bits) {
         return {bits & 3, bits >> 2 & 3, bits >> 4 & 3, bits >> 6 & 3};
     }
@@ -312,7 +315,7 @@ struct SEUSwizzle {
     }
 };
 
-// A field lies in bits first to last of one of the four words. One of them, the sub-register of
+// The place of a field: bits first to last of one of the four words. One field, the sub-register of
 // source 1 in the three-source form, runs on into the next word: its last bit is above 31.
 struct SEUField {
     uint8_t word;
@@ -361,7 +364,8 @@ static_assert(sizeof(SEUInstruction) == 16 && std::is_trivially_copyable_v<SEUIn
 inline constexpr uint32_t kNativeInstructionSize = 16;
 inline constexpr uint32_t kCompactInstructionSize = 8;
 
-// Jumps and recorded positions count in units of the compact size.
+// One native instruction in the units of jumps and recorded positions, which are those of the
+// compact size.
 inline constexpr int32_t kNativeInstructionUnits = kNativeInstructionSize / kCompactInstructionSize;
 
 namespace EUField {
@@ -396,7 +400,7 @@ inline constexpr SEUField kDestinationAddressImmediate = {1, 16, 25};
 inline constexpr SEUField kDestinationAddressSubRegister = {1, 26, 28};
 inline constexpr SEUField kJumpCount = {1, 16, 31}; // flow control of generation 6
 
-// Sources 0 and 1 of the two-source form.
+// The fields of sources 0 and 1 in the two-source form.
 inline constexpr SEUField kSourceRegisterFile[] = {{1, 5, 6}, {1, 10, 11}};
 inline constexpr SEUField kSourceType[] = {{1, 7, 9}, {1, 12, 14}};
 inline constexpr SEUField kSourceSubRegister[] = {{2, 0, 4}, {3, 0, 4}}; // in bytes
@@ -417,16 +421,17 @@ inline constexpr SEUField kSourceSwizzleZW[] = {{2, 16, 19}, {3, 16, 19}}; // Al
 inline constexpr SEUField kFlagSubRegister = {2, 25, 25};
 inline constexpr SEUField kFlagRegister = {2, 25, 26}; // register * 2 + sub-register
 
-// What the last word holds in place of source 1.
-inline constexpr SEUField kImmediate = {3, 0, 31};       // of either source; a send's descriptor
-inline constexpr SEUField kMessageType = {3, 14, 17};    // of the data port, as the lengths of a
-inline constexpr SEUField kResponseLength = {3, 20, 24}; // send with an immediate descriptor
+// The last word holds these in place of source 1.
+inline constexpr SEUField kImmediate = {3, 0, 31}; // of either source; a send's descriptor
+// In an immediate descriptor. The message type is that of the data port.
+inline constexpr SEUField kMessageType = {3, 14, 17};
+inline constexpr SEUField kResponseLength = {3, 20, 24};
 inline constexpr SEUField kMessageLength = {3, 25, 28};
 inline constexpr SEUField kEndOfThread = {3, 31, 31};
 inline constexpr SEUField kJumpTarget = {3, 0, 15};
 inline constexpr SEUField kUpdateTarget = {3, 16, 31};
 
-// The three-source form.
+// The fields of the three-source form.
 inline constexpr SEUField kThreeSourceMessageDestination = {1, 0, 0}; // generation 6
 inline constexpr SEUField kThreeSourceFlagSubRegister = {1, 1, 1};
 inline constexpr SEUField kThreeSourceFlagRegister = {1, 1, 2}; // from generation 7 on
@@ -444,7 +449,7 @@ inline constexpr SEUField kThreeSourceRegister[] = {{2, 12, 19}, {3, 1, 8}, {3, 
 
 } // namespace EUField
 
-// No other thread gets its turn between this send and the next instruction.
+// Whether no other thread gets its turn between this send and the next instruction.
 constexpr bool IsAtomicSend(const SEUInstruction& instruction) {
     return IsSend(instruction.Get<EUOpcode>(EUField::kOpcode)) &&
            instruction.Get<EUThreadControl>(EUField::kThreadControl) == EUThreadControl::Atomic;

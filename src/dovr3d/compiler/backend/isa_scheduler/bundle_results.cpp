@@ -83,8 +83,8 @@ void CBundleResults::Add(const CInstInfo& instruction) {
     }
 }
 
-// Of one that reads the accumulator, which neither a send nor an instruction with three sources
-// can.
+// Asks about an instruction that reads the accumulator. Neither a send nor an instruction with
+// three sources can do that, so those need not be looked for.
 bool CBundleResults::Touches(const CInstInfo& instruction) const {
     for (const SRegisterAccess& access : instruction.GetAccesses()) {
         for (uint32_t i = 0; IsRegister(access) && i < access.range.count; ++i) {

@@ -24,15 +24,15 @@ public:
     bool Touches(const CInstInfo& instruction) const;
 
 private:
-    // A register has sixteen lanes. A message takes and fills whole registers, which count apart:
-    // they are met by register, not by lane.
+    // The bits of a register's sixteen lanes, and one for messages. These take and fill whole
+    // registers, so they are compared by register, not by lane.
     static constexpr uint32_t kAllLanes = 0xFFFF;
     static constexpr uint32_t kMessage = 0x10000;
 
     struct SFootprint {
         uint32_t slot = 0;
         uint32_t lanes = 0;
-        uint32_t nextLanes = 0; // in the register behind
+        uint32_t nextLanes = 0; // lanes in the next register
     };
 
     static bool IsRegister(const SRegisterAccess& access) {

@@ -1,4 +1,4 @@
-// Which instructions of a block stay side by side.
+// Finds the instructions of a block that must stay side by side.
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ bool HasDependencyHint(const CInstInfo& instruction, EUDependencyControl hint) {
            static_cast<uint32_t>(hint);
 }
 
-// The address register as a whole, without regard to its elements.
+// Whether an operand is the address register, whichever of its elements it names.
 bool IsAddressRegister(uint32_t file, uint32_t number) {
     return file == static_cast<uint32_t>(EURegisterFile::Architecture) &&
            number == EURegister::kAddress;
@@ -26,8 +26,8 @@ bool TakesDescriptorFromAddress(const CInstInfo& instruction) {
                                        send.Get(EUField::kSourceRegister[1]));
 }
 
-// Whether an instruction adds a constant to what will be the descriptor. The first one may also
-// bring the variable part there.
+// Whether an instruction adds a constant to the address register, where a descriptor is put
+// together. The first such addition may also bring the variable part there.
 bool ComputesDescriptor(const CInstInfo& instruction, bool isFirst) {
     const SEUInstruction& add = instruction.GetInstruction();
     if (add.Get<EUOpcode>(EUField::kOpcode) != EUOpcode::Add || instruction.GetChannels() != 1 ||
@@ -67,7 +67,7 @@ uint32_t CDependenceDAG::FormNode(uint32_t first) {
     return node.GetEnd();
 }
 
-// Adds the instruction that follows those of the node.
+// Adds the next instruction of the block to the node.
 void CDependenceDAG::AddInstruction(SDagNode& node, EBundleKind bundle) {
     const CInstInfo& instruction = instructions_[node.GetEnd()];
     node.bundle = bundle;
@@ -116,7 +116,8 @@ void CDependenceDAG::FormWawBundle(SDagNode& node) {
         AddInstruction(node, EBundleKind::WriteAfterWrite);
 }
 
-// Pairs of an addition to the address register and the send that takes its descriptor from there.
+// Collects pairs of an addition to the address register and the send that takes its descriptor from
+// there.
 void CDependenceDAG::FormA0SendBundle(SDagNode& node) {
     uint32_t add = node.first;
     while (add + 1 < instructions_.GetSize() &&

@@ -40,7 +40,7 @@ uint32_t CDependenceDAG::AnalyzeInstructions(std::span<const SEUInstruction> blo
 }
 
 void CDependenceDAG::BuildEdges() {
-    // States of an earlier block become stale.
+    // A new region makes the register states of an earlier block stale.
     ++region_;
     uint32_t regionEnd = nodes_.GetSize();
     uint32_t nextBarrier = kNone;
@@ -64,7 +64,8 @@ void CDependenceDAG::BuildEdges() {
     }
 }
 
-// A node that waits for another one behind the barrier waits for the barrier with it.
+// Links the barrier with the nodes behind it that wait for nothing else. Any other node waits for
+// one of these, and so for the barrier.
 void CDependenceDAG::AddBarrierEdges(uint32_t node, uint32_t end) {
     for (uint32_t later = node + 1; later < end; ++later) {
         if (nodes_[later].predecessorCount == 0)
@@ -128,7 +129,8 @@ void CDependenceDAG::UpdateRegisterState(uint32_t node, const CInstInfo& instruc
                 state.readers = readers_.GetSize() - 1;
                 continue;
             }
-            // Whoever read or wrote it later waits for this node, and so for those before it.
+            // Later readers and writers of the register wait for this node, so the nodes before it
+            // need no edges to them.
             state.writer = node;
             if (isReader)
                 readers_[state.readers].next = kNone;
@@ -140,7 +142,8 @@ void CDependenceDAG::UpdateRegisterState(uint32_t node, const CInstInfo& instruc
 
 void CDependenceDAG::AddEdge(
     uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass, uint32_t slot) {
-    // A node's edges are made in one go: if the later node has one from here, it is the newest.
+    // All edges from a node are made before those of the next one. So if the later node has an edge
+    // from this one, it is the newest.
     SDagNode& laterNode = nodes_[later];
     const uint32_t newest = laterNode.newestIncomingEdge;
     const uint32_t sibling = newest != kNone && newest >= current_->firstEdge ? newest : kNone;

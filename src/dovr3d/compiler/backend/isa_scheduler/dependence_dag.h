@@ -30,14 +30,14 @@ public:
     CDependenceDAG(CVorn6EUInstructionDecoder& decoder, uint32_t generation)
         : decoder_(decoder), generation_(generation), model_(GetMachineModel(generation)) {}
 
-    // The registers behind the edges are for people to read.
+    // Records which registers cause each edge. Only the dumps need that.
     void KeepEdgeRegisters() { keepsEdgeRegisters_ = true; }
 
-    // Both answer a result word.
+    // Build and ListSchedule answer a result word.
     uint32_t Build(std::span<const SEUInstruction> block);
     uint32_t ListSchedule();
 
-    // Whether all is known that an order must respect.
+    // Whether everything is known that a new order must respect.
     bool IsAnalyzable() const { return isAnalyzable_; }
 
     // The nodes in their new order. Only a scheduled block has one.
@@ -48,27 +48,28 @@ public:
     std::span<const SEdge> GetEdges(const SDagNode& node) const {
         return {edges_.begin() + node.firstEdge, node.edgeCount};
     }
-    // Of an edge that GetEdges answered.
+    // Answers the registers that cause an edge. It must come from GetEdges.
     const CEdgeRegisters& GetEdgeRegisters(const SEdge& edge) const {
         return edgeRegisters_[static_cast<uint32_t>(&edge - edges_.begin())];
     }
     const CInstInfo& GetInstruction(uint32_t index) const { return instructions_[index]; }
 
-    // Cycles until the last node issues.
+    // The number of cycles until the last node issues, in the order of emission and in the new one.
     uint32_t GetEmittedLength() const { return emittedLength_; }
     uint32_t GetScheduledLength() const { return scheduledLength_; }
-    // Four channels of one instruction are one.
+    // The work of the block, in units of four channels of one instruction.
     uint32_t GetWorkUnits() const { return workUnits_; }
 
 private:
     static constexpr uint32_t kNone = UINT32_MAX;
 
-    // Who touched a register, seen from the node that the walk has reached: only nodes behind it.
+    // Who touched a register last. Edges are made from the last node to the first, so only nodes
+    // behind the current one are known.
     struct SRegisterState {
-        uint32_t region = 0; // stale unless it is the current one
+        uint32_t region = 0; // the state is stale unless this is the current region
         uint32_t writer = kNone;
-        uint32_t readers = kNone; // up to the writer; an entry of readers_
-        // The last node that has its edges as a writer.
+        uint32_t readers = kNone; // the readers before that writer, as an entry of readers_
+        // The last node for which edges were made as a writer of the register.
         uint32_t linkedWriter = kNone;
     };
     struct SReader {
@@ -76,13 +77,13 @@ private:
         uint32_t next;
     };
 
-    // A node that can be placed, and what decides when.
+    // A node that waits for nothing more, and what decides when it gets its place.
     struct SReadyNode {
         uint32_t height;
         uint32_t releaseCycle;
         uint32_t node;
 
-        // Whether the other one goes first.
+        // Whether the other node goes first.
         bool operator<(const SReadyNode& other) const {
             if (height != other.height)
                 return height < other.height;
@@ -95,7 +96,7 @@ private:
     uint32_t AnalyzeInstructions(std::span<const SEUInstruction> block);
 
     // ---- Nodes
-    // Answers the instruction behind the node.
+    // FormNode answers the index of the instruction behind the node.
     uint32_t FormNode(uint32_t first);
     void AddInstruction(SDagNode& node, EBundleKind bundle);
     void FormAccBundle(SDagNode& node);
@@ -103,7 +104,7 @@ private:
     void FormA0SendBundle(SDagNode& node);
     void FormAtomicSendBundle(SDagNode& node);
 
-    // ---- Edges. The walk goes from the last node to the first.
+    // ---- Edges. They are made from the last node to the first.
     void BuildEdges();
     void AddBarrierEdges(uint32_t node, uint32_t end);
     void AddDependencies(uint32_t node, const CInstInfo& instruction);
@@ -133,7 +134,7 @@ private:
     uint32_t emittedLength_ = 0;
     uint32_t scheduledLength_ = 0;
 
-    // While edges are made.
+    // These are used only while edges are made.
     std::array<SRegisterState, kSlotCount> registers_{};
     CReusedArray<SReader> readers_;
     uint32_t region_ = 0; // the stretch between two barriers

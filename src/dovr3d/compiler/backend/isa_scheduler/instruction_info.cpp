@@ -13,12 +13,12 @@ namespace {
 constexpr uint32_t kRegisterBytes = 32;
 constexpr uint32_t kHalfRegisterBytes = 16;
 constexpr uint32_t kChannelsPerRegister = 8;
-// Elements of an Align16 operand that one swizzle covers.
+// How many elements of an Align16 operand one swizzle covers.
 constexpr uint32_t kComponents = 4;
-constexpr uint32_t kFlagBytes = 4; // of one flag register
+constexpr uint32_t kFlagBytes = 4; // the size of a flag register
 constexpr uint32_t kLargestExecutionSize = 5;
 
-// A message register with this bit takes its upper eight channels four registers on.
+// A message register whose number has this bit takes its upper eight channels four registers on.
 constexpr uint32_t kSplitHalves = 0x80;
 constexpr uint32_t kSplitDistance = 4;
 
@@ -57,8 +57,9 @@ private:
         EAccess access;
         EURegisterFile file;
         uint32_t number;
-        uint32_t registers; // by the rule of thumb
-        // In bytes, where its elements begin in the first register and how far they reach.
+        uint32_t registers; // how many there are by the rule of thumb
+        // Where the operand's elements begin in the first register and how far they reach, in
+        // bytes.
         uint32_t begin;
         uint32_t size;
     };
@@ -81,8 +82,9 @@ private:
     const uint32_t channels_;
     const uint32_t registers_;
     const bool isAlign16_;
-    // Whether operands count in pairs of four bytes, as they do for doubles, except in the regions
-    // of generation 7.5. Before it the execution size counts those pairs' halves, too.
+    // Whether operands count in units of four bytes, two for each double. All instructions on
+    // doubles do, except for the regions of generation 7.5. On generation 7 the execution size
+    // counts these units, too.
     const bool isPaired_;
 };
 
@@ -124,7 +126,7 @@ void COperandReader::AddArchitectureRegister(const SOperand& operand) {
     }
     case EURegister::kAccumulator:
         (isRead ? info_.readsAccumulator_ : info_.writesAccumulator_) = true;
-        // Both accumulators count as one.
+        // The scheduler takes both accumulators for one.
         Add(operand.access,
             MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, operand.registers));
         return;
@@ -136,7 +138,7 @@ void COperandReader::AddArchitectureRegister(const SOperand& operand) {
             info_.barrier_ = EBarrier::Barrier;
         break;
     case EURegister::kControl:
-        // It says how all others round.
+        // Writing the control register changes how all other instructions round.
         if (!isRead)
             info_.barrier_ = EBarrier::Barrier;
         break;
@@ -168,7 +170,7 @@ uint32_t COperandReader::GetElementSize(uint32_t type) const {
 void COperandReader::ReadTwoSources(uint8_t operands) {
     if (operands & kSource0)
         ReadSource(0);
-    // An immediate covers the fields of the other source too.
+    // An immediate source 0 also covers the fields of source 1.
     if (operands & kSource1 && decoder_.GetSourceRegisterFile(0) != EURegisterFile::Immediate)
         ReadSource(1);
     if (operands & kDestination)
@@ -202,7 +204,8 @@ void COperandReader::ReadSource(uint32_t source) {
         operand.size = (last / width * verticalStride + last % width * stride + 1) * size;
         operand.registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
     }
-    // The factors stand in one register; each eight channels have two with their variables.
+    // "plane" reads its factors from one register, and for each eight channels two registers with
+    // their variables.
     if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane)
         operand.registers = source == 0 ? 1 : 2 * registers_;
     AddOperand(operand);
@@ -227,7 +230,7 @@ void COperandReader::ReadDestination() {
 
 void COperandReader::ReadThreeSources() {
     constexpr uint32_t kSourceCount = 3;
-    constexpr uint32_t kUnit = 4; // in which this layout counts
+    constexpr uint32_t kUnit = 4; // the unit in which this layout counts
     const uint32_t size = GetElementCount() * kUnit;
     for (uint32_t source = 0; source < kSourceCount; ++source) {
         const bool isReplicated = decoder_.GetThreeSourceReplicate(source);
@@ -264,8 +267,8 @@ void COperandReader::ReadMessage() {
         Add(EAccess::Read, MakeRange(ERegisterClass::Memory, kDataMemory, 1));
 }
 
-// A "math" keeps its function where others have their condition and counts as a write of flags,
-// too: that holds these instructions in their order.
+// Finds the flags that are read and written. A "math" keeps its function where others have their
+// condition, so it counts as a write of flags, too: that holds these instructions in their order.
 void COperandReader::ReadFlags() {
     if (!info_.isSend_ && Get(EUField::kCondition))
         Add(EAccess::Write, GetFlags(EUPredicate::Normal));
@@ -274,11 +277,11 @@ void COperandReader::ReadFlags() {
         Add(EAccess::Read, GetFlags(predicate));
 }
 
-// The bytes that hold the flags of the instruction's channels, and of those that its predicate
-// combines them with.
+// Answers the bytes that hold the flags of the instruction's channels, and of those that its
+// predicate combines them with.
 SRegisterRange COperandReader::GetFlags(EUPredicate predicate) const {
     const uint32_t flag = decoder_.GetFlagRegister();
-    // On generation 6 any sixteen channels use the same bits.
+    // On generation 6 any sixteen channels use the same bits, whatever their quarter.
     const uint32_t quarter = generation_ == kGeneration6 ? 0 : decoder_.GetCompressionControl();
     constexpr uint32_t kHalf = 2;
     const uint32_t ownHalf = flag * kHalf + (quarter & kHalf);
@@ -328,7 +331,8 @@ uint32_t CInstInfo::Analyze(
 
     if (opcode >= EUOpcode::Jmpi && opcode <= EUOpcode::Fork)
         barrier_ = EBarrier::FlowControl;
-    // What follows counts on what other threads did before they gave the notification.
+    // The instructions behind a "wait" count on what other threads did before they gave the
+    // notification.
     if (opcode == EUOpcode::Wait)
         barrier_ = EBarrier::Barrier;
     return kSuccess;

@@ -24,7 +24,7 @@ enum class EEdgeKind : uint8_t {
     WriteAfterWrite,
 };
 
-// Which instructions may cross another one.
+// Whether other instructions may move across this one, and if not, why.
 enum class EBarrier : uint8_t { None, Barrier, FlowControl };
 
 enum class EAccess : uint8_t {
@@ -40,7 +40,7 @@ struct SRegisterAccess {
     SRegisterRange range;
 };
 
-// Made from an instruction that stays where it is.
+// Describes one instruction, which stays where it is.
 class CInstInfo {
 public:
     // Fails for an execution size that no instruction has.
@@ -49,18 +49,19 @@ public:
 
     const SEUInstruction& GetInstruction() const { return *instruction_; }
     uint32_t GetChannels() const { return channels_; }
-    // False for one whose registers are only known when the kernel runs. It keeps its whole block
-    // from being reordered.
+    // Answers false for an instruction whose registers are only known when the kernel runs. It
+    // keeps its whole block from being reordered.
     bool IsAnalyzable() const { return isAnalyzable_; }
     EBarrier GetBarrier() const { return barrier_; }
     bool IsSend() const { return isSend_; }
     const SendMsgDescriptor& GetMessage() const { return message_; }
 
-    // By name or implicitly.
+    // Whether the instruction touches the accumulator, by name or implicitly.
     bool ReadsAccumulator() const { return readsAccumulator_; }
     bool WritesAccumulator() const { return writesAccumulator_; }
 
-    // All registers and memory that it touches, but for accumulators that it doesn't name.
+    // Answers all registers and memory that the instruction touches, but for accumulators that it
+    // doesn't name.
     std::span<const SRegisterAccess> GetAccesses() const {
         return std::span(accesses_).first(accessCount_);
     }
@@ -68,14 +69,14 @@ public:
     uint32_t GetIssueCycles(const SMachineModel& model) const {
         return (channels_ < 8 ? 1 : channels_ / 8) * model.issue;
     }
-    // How long a later instruction waits that depends on this one.
+    // Answers how many cycles a later instruction waits that depends on this one.
     uint32_t GetEdgeLatency(
         EEdgeKind kind, ERegisterClass registerClass, const SMachineModel& model) const;
 
 private:
     friend class COperandReader;
 
-    // Three sources, a destination, the flags read and the flags written.
+    // There is room for three sources, a destination, the flags read and the flags written.
     static constexpr uint32_t kMostAccesses = 6;
 
     const SEUInstruction* instruction_;

@@ -50,7 +50,7 @@ uint32_t CIssueTimeline::FindPage(uint32_t first, int32_t length) const {
         return kNone;
     uint32_t branch = pageCount_ + first;
     while (longestGaps_[branch] < length) {
-        // On to the branch that begins where this one ends.
+        // The search goes on at the branch that begins where this one ends.
         while (branch & 1)
             branch /= 2;
         if (branch == 0)

@@ -17,24 +17,25 @@ public:
 
     struct SSlot {
         uint32_t cycle;
-        uint32_t next; // the node that will come behind
+        uint32_t next; // the node behind the gap
     };
 
-    // Empties the timeline. The nodes have numbers below `nodeCount`, the last one issues before
-    // `cycleLimit`. False when memory ran out.
+    // Empties the timeline. The nodes will have numbers below `nodeCount`, and the last one issues
+    // before `cycleLimit`. Answers false when memory ran out.
     bool Begin(uint32_t nodeCount, uint32_t cycleLimit);
 
-    // The first gap after `earliest` that has `length` free cycles. None lies before the first node
-    // or behind the last one.
+    // Finds the first gap after `earliest` that has `length` free cycles. There are no gaps before
+    // the first node and behind the last one.
     bool FindSlot(uint32_t earliest, uint32_t length, SSlot& slot) const;
 
     void Append(uint32_t node, uint32_t cycle, uint32_t length);
     void Insert(uint32_t node, SSlot slot, uint32_t length);
 
-    // In order of their cycles, up to kNone.
+    // GetFirst and GetNext walk through the nodes in the order of their cycles; kNone ends the
+    // walk.
     uint32_t GetFirst() const { return first_; }
     uint32_t GetNext(uint32_t node) const { return places_[node].next; }
-    // When the node behind the last one can issue.
+    // Answers the cycle in which a node behind the last one could issue.
     uint32_t GetEnd() const { return last_ == kNone ? 0 : places_[last_].end; }
 
 private:
@@ -47,8 +48,8 @@ private:
         uint32_t next;
     };
 
-    // Between a node and the one before it. A node that was put into the middle of a gap may reach
-    // into the next one: then there are less than none.
+    // Counts the free cycles between a node and the one before it. A node that was put into the
+    // middle of a gap may reach into the next one: then the number is negative.
     int32_t GetGapBefore(const SPlace& place) const {
         return place.previous == kNone
                    ? 0
@@ -58,14 +59,15 @@ private:
     uint32_t FindPage(uint32_t first, int32_t length) const;
     void UpdatePage(uint32_t page);
 
-    CReusedArray<SPlace> places_; // by node
+    CReusedArray<SPlace> places_; // indexed by node
     uint32_t first_ = kNone;
     uint32_t last_ = kNone;
 
     uint32_t pageCount_ = 0; // a power of two
     CReusedArray<uint32_t> firstInPage_;
-    // The longest gap that ends in each page, behind those of the branches: entry n has the
-    // branches 2n and 2n + 1, and entry 1 is the root.
+    // A binary tree over the pages: entry n has the branches 2n and 2n + 1, and entry 1 is the
+    // root. Each entry knows the longest gap that ends below it; the last `pageCount_` entries are
+    // the pages themselves.
     CReusedArray<int32_t> longestGaps_;
 };
 

@@ -1,6 +1,6 @@
 // Top-down list scheduling: of the nodes that wait for nothing more, the one with the longest way
-// to the end of the block goes first. Other rules, and other ways to break a tie, make other
-// kernels.
+// to the end of the block goes first. Other rules, and other ways to break a tie, would make other
+// kernels than before.
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
-// What the scheduler believes about the time that instructions take, in cycles. Other numbers make
-// other kernels.
+// How long the scheduler believes that instructions take, in cycles. Other numbers would make other
+// kernels than before.
 #pragma once
 
 #include <algorithm>
@@ -12,21 +12,21 @@
 namespace Dovr3D::ISAScheduler {
 
 struct SMachineModel {
-    uint32_t issue; // of eight channels
-    // From one instruction to a reader of its result that must stay behind it.
+    uint32_t issue; // how long eight channels take to issue
+    // How long a reader of a result waits that must stay right behind the writer.
     uint32_t accumulatorStep;
 
-    // Until a result can be read or written again, by the register that holds it.
+    // How long it takes until a result can be read or written again, by the register that holds it.
     uint32_t generalResult;
     uint32_t accumulatorResult;
     uint32_t flagResult;
     uint32_t architectureResult;
     uint32_t messageResult;
-    // The answer of a send, by shared function, and the least that any takes.
+    // How long the answer of a send takes, by shared function, and the least that any takes.
     std::array<uint16_t, 16> sendResults;
     uint32_t leastSendResult;
 
-    // Until a register that was read can be written.
+    // How long it takes until a register that was read can be written.
     uint32_t antiDependence;
     uint32_t sendAntiDependence;
 
@@ -36,7 +36,7 @@ struct SMachineModel {
     }
 };
 
-// What an instruction costs that has no other price.
+// The cost of an instruction that has no other price.
 inline constexpr uint32_t kDefaultLatency = 2;
 
 inline constexpr SMachineModel kVorn6Model = {

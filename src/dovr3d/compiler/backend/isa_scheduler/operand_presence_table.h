@@ -9,13 +9,13 @@
 
 namespace Dovr3D::ISAScheduler {
 
-// Bits of a row.
+// The bits of a row.
 inline constexpr uint8_t kSource0 = 1;
 inline constexpr uint8_t kSource1 = 2;
 inline constexpr uint8_t kSource2 = 4;
 inline constexpr uint8_t kDestination = 8;
-inline constexpr uint8_t kAccumulatorRead = 16; // without naming it
-// Nothing may be assumed of an instruction without this bit.
+inline constexpr uint8_t kAccumulatorRead = 16; // reads it without naming it
+// An instruction without this bit is unknown: nothing may be assumed of it.
 inline constexpr uint8_t kIsKnown = 128;
 
 struct SOperandRow {
@@ -30,7 +30,7 @@ inline constexpr uint8_t kBinary = kSource0 | kSource1 | kDestination;
 inline constexpr uint8_t kTernary = kBinary | kSource2;
 inline constexpr uint8_t kCompare = kSource0 | kSource1;
 
-// Flow control on generation 6 has a jump count where others have a destination.
+// Flow control of generation 6 has no destination here: its jump count stands in those bits.
 inline constexpr SOperandRow kOperandRows[] = {
     {EUOpcode::Mov, kUnary},
     {EUOpcode::Sel, kBinary},

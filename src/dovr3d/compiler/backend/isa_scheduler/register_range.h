@@ -11,13 +11,13 @@ enum class ERegisterClass : uint8_t {
     General,
     Message,
     Accumulator,
-    Flag, // counted in bytes, which hold eight channels each
+    Flag, // counted in bytes, each for eight channels
     OtherArchitecture,
-    // Not registers: what messages read and write.
+    // Stands for what messages read and write, not for registers.
     Memory,
 };
 
-// The two things that messages can do to each other without a register.
+// The kinds of memory through which messages depend on each other.
 inline constexpr uint32_t kDataMemory = 0;
 inline constexpr uint32_t kUrbMemory = 1;
 
@@ -25,7 +25,8 @@ struct SSlotsOfClass {
     uint16_t first;
     uint16_t count;
 };
-// Accumulators and the other architecture registers share one row, by kind.
+// The slots of each register class. Accumulators and the other architecture registers share one
+// row, by kind.
 inline constexpr SSlotsOfClass kSlots[] = {
     {0, 128}, {128, 136}, {264, 16}, {280, 8}, {264, 16}, {288, 2}};
 inline constexpr uint32_t kSlotCount = 290;
@@ -41,7 +42,7 @@ struct SRegisterRange {
     ERegisterClass registerClass = ERegisterClass::General;
 };
 
-// Registers that don't exist are left out.
+// Answers the slots of registers in a row. Registers that don't exist are left out.
 constexpr SRegisterRange MakeRange(
     ERegisterClass registerClass, uint32_t first, uint32_t count, uint32_t step = 1) {
     const SSlotsOfClass& slots = GetSlots(registerClass);

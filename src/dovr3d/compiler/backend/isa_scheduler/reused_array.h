@@ -12,17 +12,17 @@ template <class T>
 class CReusedArray {
 public:
     void Clear() { size_ = 0; }
-    // These answer false when memory ran out.
+    // Append, Resize and Reserve answer false when memory ran out.
     bool Append(const T& element) { return elements_.SetElement(size_, element) && ++size_; }
     const T& RemoveLast() { return elements_.begin()[--size_]; }
-    // Elements that are new to it hold anything.
+    // Elements that come in by growing have no defined value.
     bool Resize(uint32_t size) {
         if (!Reserve(size))
             return false;
         size_ = size;
         return true;
     }
-    // Up to this size Append cannot fail.
+    // Makes room: up to this size Append cannot fail.
     bool Reserve(uint32_t size) { return size <= elements_.GetSize() || elements_.Resize(size); }
 
     uint32_t GetSize() const { return size_; }

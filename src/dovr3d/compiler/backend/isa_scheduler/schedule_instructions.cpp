@@ -1,4 +1,4 @@
-// The code generator context's way into the scheduler.
+// Connects the code generator context with the scheduler.
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/codegen/compile_flags.h"
@@ -10,7 +10,7 @@ namespace Dovr3D {
 
 namespace {
 
-// To be set by whoever works on the scheduler.
+// Whoever works on the scheduler sets this to get its dumps.
 constexpr bool kWritesDumps = false;
 
 } // namespace

@@ -12,7 +12,8 @@ namespace Dovr3D::ISAScheduler {
 
 namespace {
 
-// Of fewer there is nothing to gain; for more, cycles might not fit their 32 bits.
+// Fewer instructions than this leave nothing to gain; with more than the largest number, cycles
+// might not fit their 32 bits.
 constexpr uint32_t kSmallestBlock = 3;
 constexpr uint32_t kLargestBlock = 1u << 20;
 

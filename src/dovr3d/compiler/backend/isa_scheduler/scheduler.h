@@ -21,14 +21,14 @@
 namespace Dovr3D::ISAScheduler {
 
 struct SSchedulerKernel {
-    // Not compacted yet.
+    // The kernel's native instructions, before compaction.
     std::span<SEUInstruction> instructions;
-    // The last instruction of each basic block, in ascending order. What follows the last of them
-    // keeps its order.
+    // The index of each basic block's last instruction, in ascending order. Instructions behind the
+    // last block keep their order.
     std::span<const uint32_t> blockEnds;
     SPlatformDescriptor platform;
 
-    // For the dumps, which are written when `writesDumps` is set.
+    // The members from here on are for the dumps, which are written when `writesDumps` is set.
     bool writesDumps = false;
     EKernelKind kind{};
     uint32_t generalRegisterCount = 128;
@@ -40,13 +40,14 @@ struct SBasicBlock {
     uint32_t number;
     uint32_t first;
     uint32_t count;
-    // Estimated cycles until the last instruction issues, as the block was emitted and as it is
-    // now; 0 for a block that kept its order.
+    // Estimated cycles until the last instruction issues, in the order of emission and in the new
+    // one. Both are 0 for a block that kept its order.
     uint32_t emittedLength;
     uint32_t scheduledLength;
 };
 
-// Owns what it needs for one kernel; the instructions and block ends stay their owner's.
+// Schedules one kernel. Owns what it needs for that; the instructions and block ends stay their
+// owner's.
 class CScheduler {
 public:
     explicit CScheduler(const SSchedulerKernel& kernel);
@@ -58,7 +59,7 @@ public:
     uint32_t GetCycleRatio() const { return workUnits_ ? scheduledLength_ / workUnits_ : 0; }
 
     const SSchedulerKernel& GetKernel() const { return kernel_; }
-    // Differs for every scheduler of the process.
+    // A number that differs for every scheduler of the process.
     uint32_t GetNumber() const { return number_; }
     std::span<const SBasicBlock> GetBlocks() const { return {blocks_.begin(), blocks_.GetSize()}; }
 

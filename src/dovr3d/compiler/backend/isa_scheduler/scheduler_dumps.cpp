@@ -41,14 +41,14 @@ const char* GetRegisterClassName(ERegisterClass registerClass) {
     return Pick(kNames, registerClass);
 }
 
-// How much shorter the new order is, in percent.
+// Answers how much shorter the new order is, in percent.
 double GetImprovement(const SBasicBlock& block) {
     if (!block.emittedLength || !block.scheduledLength)
         return 0;
     return 100.0 - block.scheduledLength * 100.0 / block.emittedLength;
 }
 
-// In one piece: several threads may compile, and write, at a time.
+// Writes the text in one piece, because several threads may compile, and write, at a time.
 void WriteFile(const CText& name, const char* mode, const CText& text) {
     if (!name.GetText() || !text.GetText())
         return;
@@ -66,7 +66,7 @@ void AppendToFile(const char* name, const CText& text) {
     WriteFile(path, "a", text);
 }
 
-// Writes about one block.
+// Writes the text of a dump about one block.
 class CDAGPrinter {
 public:
     CDAGPrinter(const CDependenceDAG& dag, CVorn6EUInstructionDecoder& decoder, CText& text)
@@ -145,7 +145,7 @@ void GetDumpFolder(CText& folder) {
     const DWORD length = GetModuleFileNameA(nullptr, executable, sizeof(executable));
     folder.AppendFormat("%s\\", length ? GetFileName(executable) : "unknownProcess");
 
-    // Every folder on the way, but not the root: CreateDirectoryA makes one at a time.
+    // Makes every folder on the way, but not the root: CreateDirectoryA makes one at a time.
     char path[2 * kPathSize];
     const char* text = folder.GetText();
     if (!text || folder.GetLength() >= sizeof(path))

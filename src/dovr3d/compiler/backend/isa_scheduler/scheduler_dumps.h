@@ -12,13 +12,13 @@ namespace Dovr3D::ISAScheduler {
 class CDependenceDAG;
 class CScheduler;
 
-// Ends with a backslash. Makes the folder.
+// Makes the folder of the dumps and answers its path, which ends with a backslash.
 void GetDumpFolder(Ktl::CString<CAllocator>& folder);
 
-// The nodes, edges and new order of the block that was scheduled last, in a file of its own.
+// Writes the nodes, edges and new order of the block that was scheduled last, in a file of its own.
 void DumpDAG(const CDependenceDAG& dag, const CScheduler& scheduler);
 
-// One line for each block, behind those of earlier kernels.
+// These two write a line for each block, behind those of earlier kernels.
 void DumpSummary(const CScheduler& scheduler);
 void DumpTiming(const CScheduler& scheduler);
 

@@ -8,16 +8,16 @@
 namespace Dovr3D::ISAScheduler {
 
 struct SendMsgDescriptor {
-    // False when the descriptor is computed while the kernel runs: the message may then be any.
+    // Is false when the descriptor is computed while the kernel runs: the message may then be any.
     bool isValid = false;
     bool endsThread = false;
     bool readsMemory = false;
     bool writesMemory = false;
-    // The message hands over entries of the URB, or tells other threads something.
+    // Whether the message hands over entries of the URB, or tells other threads something.
     bool accessesUrb = false;
     bool isGateway = false;
     EUSharedFunction function = EUSharedFunction::Null;
-    // In registers.
+    // Both lengths count registers.
     uint8_t messageLength = 0;
     uint8_t responseLength = 0;
 

@@ -13,7 +13,7 @@ namespace Dovr3D {
 
 class CVorn4ChannelParallelShaderSymbolTable : public CVorn4ShaderSymbolTable {
 public:
-    // How many registers the operand of an instruction may take.
+    // The most registers that an operand of an instruction may take.
     static constexpr uint32_t kParts = 8;
 
     // ---- The registers of the shader, by number
@@ -25,9 +25,9 @@ public:
     CRegisterMap<> indexedArrays{numbering_};
     CRegister predicate{numbering_};
 
-    // Where the registers lie that an index may pick, if some between them are not declared: a byte
-    // for each index. Behind the outputs comes one for a register that is none, which takes what is
-    // written with any other index.
+    // Tables for arrays with gaps between their declared registers: for each index a byte that
+    // tells where the register lies. Behind the outputs comes a byte for a register that is none,
+    // which takes what is written with any other index.
     CRegisterBlock<2> inputLookup{numbering_};
     CRegisterBlock<2> outputLookup{numbering_};
     static constexpr uint32_t kMostLookups = 32;
@@ -35,14 +35,14 @@ public:
         return std::min(highestOutput + 2, kMostLookups);
     }
 
-    // ---- What the other stages than the vertex shader read beside their inputs
+    // ---- What stages other than the vertex shader read beside their inputs
 
     CRegister primitiveId{numbering_};
-    CRegisterMap<> patchConstants{numbering_}; // two in each
+    CRegisterMap<> patchConstants{numbering_}; // two in each register
     CRegister controlPointId{numbering_};
     CRegister phaseInstance{numbering_}; // of a fork or join phase
     CRegister systemValue{numbering_};
-    // Tessellation factors that a hull shader writes; its kernel program sets the count.
+    // The tessellation factors that a hull shader writes. Its kernel program sets their count.
     CRegisterMap<> patchFactors{numbering_};
 
     // ---- Where translators put the operands of one instruction, by operand and part

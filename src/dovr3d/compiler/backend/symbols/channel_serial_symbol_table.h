@@ -9,8 +9,9 @@
 
 namespace Dovr3D {
 
-// The rows of a dispatch. A kernel may also be translated once for each row: its table then has one
-// row, and whoever asks for the payload gets that of the row selected.
+// Counts the rows of a dispatch and knows the selected one. A kernel may also be translated once
+// for each row: its table then has one row, and whoever asks for the payload gets that of the row
+// selected.
 class CDispatchRows {
 public:
     static constexpr uint32_t kMostRows = 2;
@@ -66,7 +67,8 @@ public:
 
     CRegisterMap<kComponents, kRows, kHalves> inputs{numbering_};
     CRegisterMap<kComponents, kRows, kHalves> outputs{numbering_};
-    // All in a row, the halves of a value first, then rows, components and temporaries.
+    // Places the temporaries, all in a row: the halves of a value first, then rows, components and
+    // temporaries.
     void SetTemporaries(uint32_t firstRegister, uint32_t count) {
         firstTemporary_ = firstRegister;
         temporaryCount_ = count;
@@ -87,9 +89,10 @@ public:
     static constexpr uint32_t kOperands = 9;
     CRegisterBlock<kOperands, kComponents, kRows, kHalves> sources{numbering_};
     CRegisterBlock<kOperands, kComponents, kRows, kHalves> results{numbering_};
-    // Flag registers by use and row; the first carries the instruction's predicate.
+    // The flag registers for instructions, by use and row. The first carries the instruction's
+    // predicate.
     CRegisterBlock<14, kRows> flags{numbering_};
-    // Computed indices by use, row and half.
+    // The registers for computed indices, by use, row and half.
     static constexpr uint32_t kIndices = 6;
     CRegisterBlock<kIndices, kRows, kHalves> indices{numbering_};
     // The addresses of the inputs that an index may pick, by part, row and half.
@@ -101,20 +104,20 @@ public:
 
     static constexpr uint32_t kPoolRegisters = 256;
     void SetPool(uint32_t firstRegister) { firstPoolRegister_ = firstRegister; }
-    // 0 past the pool.
+    // Answers 0 past the pool.
     uint32_t GetPoolRegister(uint32_t index) const {
         return index < kPoolRegisters ? firstPoolRegister_ + index : 0;
     }
-    // Past the pool for a register that isn't part of it.
+    // Answers an index past the pool for a register that isn't part of it.
     uint32_t FindInPool(uint32_t reg) const { return reg - firstPoolRegister_; }
 
     // ---- The payload of each row
 
-    // Names the channels that run, and in pixel shaders where their pixels lie.
+    // The header of a row names the channels that run, and in pixel shaders where their pixels lie.
     CRowPayload<> rowHeaders{numbering_, rows};
 
 protected:
-    // Two rows at most, with one or two registers for each value.
+    // There are two rows at most, with one or two registers for each value.
     CVorn4ChannelSerialShaderSymbolTable(
         uint32_t rowCount, uint32_t registersPerValue, const SDeclaredRegisters& declared)
         : CVorn4ShaderSymbolTable(registersPerValue, declared.indexedArrays), rows(rowCount),

@@ -32,10 +32,11 @@ public:
 
     // ---- The payload
 
-    // By dimension, row and half.
+    // The thread's place in its group, by dimension, row and half.
     CRegisterBlock<3, kRows, kHalves> threadIdsInGroup{numbering_};
     CRowPayload<kHalves> threadIndicesInGroup{numbering_, rows};
-    // Holds the group's number and size and where its shared memory begins, on generation 6.
+    // On generation 6 this register holds the group's number and size and where its shared memory
+    // begins.
     CRegister threadPayload{numbering_};
     // The start of each block of shared memory that the dispatch places: eight to a register, in
     // the order of their declaration.

@@ -17,14 +17,14 @@ public:
         : CVorn4ChannelParallelShaderSymbolTable(registersPerValue, declared) {}
     using CVorn4ChannelParallelShaderSymbolTable::Initialize;
 
-    // The second register of the payload, with the points and the patch's handle.
+    // The second register of the payload, which has the domain points and the patch's handle.
     CRegister patchPayload{numbering_};
 
-    // ---- What a vertex begins with when it leaves the kernel
+    // ---- The header that each vertex has when it leaves the kernel
 
     CRegister vertexHeader{numbering_};
     CRegister position{numbering_};
-    CRegisterBlock<2> distances{numbering_}; // to the clip and cull planes, four in each
+    CRegisterBlock<2> distances{numbering_}; // to the clip and cull planes, four in each register
 };
 
 } // namespace Dovr3D

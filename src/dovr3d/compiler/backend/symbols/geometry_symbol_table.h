@@ -6,7 +6,7 @@
 
 namespace Dovr3D {
 
-// Generation 6. The inputs of all vertices of a primitive follow each other.
+// Serves generation 6. The inputs of all vertices of a primitive follow each other.
 class CVorn4GeometryShaderSymbolTable final : public CVorn4ChannelParallelShaderSymbolTable {
 public:
     // Answers a table with one reference.
@@ -25,7 +25,7 @@ public:
     CRegisterBlock<3, kSources> vertexWindow{numbering_};
     CRegister primitiveCount{numbering_};
     CRegister emissionState{numbering_};
-    // Which vertices end a strip.
+    // The vertices that end a strip, as a set of bits.
     CRegisterBlock<8> cuts{numbering_};
 
     // ---- Stream output
@@ -81,7 +81,7 @@ private:
         uint32_t inputVertices, EGeometryDispatch dispatch) {
         const bool hasTwoEach = dispatch == EGeometryDispatch::TwoPrimitives;
         const uint32_t registers = ((hasTwoEach ? 2 * inputVertices : inputVertices) + 7) / 8;
-        // Narrow kernels count halves of registers.
+        // Kernels for one primitive are four channels wide and count halves of registers.
         return dispatch == EGeometryDispatch::Primitive ? 2 * registers : registers;
     }
 

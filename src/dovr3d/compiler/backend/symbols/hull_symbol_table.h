@@ -21,17 +21,19 @@ public:
 
     // ---- The payload
 
-    // Of the input control points, when it brings no inputs: the first of so many registers.
+    // The first register with the handles of the input control points, if the payload brings no
+    // inputs, and how many there are.
     CRegister inputHandles{numbering_};
     uint32_t inputHandleRegisterCount = 0;
-    // Behind what the hardware brings: the thread's header as it came.
+    // A copy of the thread's header as it came, behind what the hardware brings.
     CRegister savedHeader{numbering_};
 
     // ---- Values that the kernel keeps
 
-    // Counts on beyond the last control point, which the shader's own number never does.
+    // Counts the control points, also beyond the last one, which the shader's own number never
+    // does.
     CRegister controlPointIndex{numbering_};
-    // Of a phase with several instances.
+    // The outputs that a phase with several instances has written.
     CRegister writtenOutputs{numbering_};
 };
 

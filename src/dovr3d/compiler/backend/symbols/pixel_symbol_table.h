@@ -22,14 +22,14 @@ public:
 
     CRowPayload<kHalves> sourceDepths{numbering_, rows};
     CRowPayload<kHalves> sourceWs{numbering_, rows};
-    // What the register type PixelPair reads.
+    // The registers that the shader language's register type PixelPair reads.
     CRowPayload<kHalves> pixelPairs{numbering_, rows};
-    // By EInterpolationMode, then two registers for each half: where the pixels lie in the
-    // triangle.
+    // Where the pixels lie in the triangle: for each EInterpolationMode, two registers for each
+    // half.
     static constexpr uint32_t kInterpolationModes = 9;
     CRowPayload<kInterpolationModes, 2 * kHalves> barycentrics{numbering_, rows};
 
-    // ---- What the state processor puts behind it
+    // ---- What the state processor puts behind the payload
 
     CRegister samplePositions{numbering_};
     CRegister fogParameters{numbering_};
@@ -40,7 +40,8 @@ public:
     // ---- Values that the kernel computes once
 
     CRowPayload<kHalves> fogs{numbering_, rows};
-    // Barycentric coordinates that the kernel has gathered or asked for, by row and as above.
+    // Barycentric coordinates that the kernel has gathered or asked for: for each row, two
+    // registers for each half.
     CRegisterBlock<kRows, 2 * kHalves> computedBarycentrics{numbering_};
     // One divided by the width, height and depth of the resource that most samples with texel
     // offsets read.

@@ -16,7 +16,7 @@
 
 namespace Dovr3D {
 
-// Which registers exist: those of the payload and behind them the virtual ones.
+// Tells which registers exist: those of the payload and behind them the virtual ones.
 struct SRegisterNumbering {
     uint32_t payloadCount = 0;
     uint32_t virtualCount = 0;
@@ -36,7 +36,7 @@ public:
         const uint32_t position = FindPosition(indices...);
         return position < kSize ? numbering_.GetValid(registers_[position]) : 0;
     }
-    // Ignored outside the block.
+    // Does nothing outside the block.
     template <class... Indices>
     void Set(uint32_t reg, Indices... indices) {
         const uint32_t position = FindPosition(indices...);
@@ -72,13 +72,13 @@ private:
 // A single register.
 using CRegister = CRegisterBlock<>;
 
-// The same for as many entries as a shader declares; the first index counts them.
+// A block with as many entries as a shader declares; the first index counts them.
 template <uint32_t... Extents>
 class CRegisterMap {
 public:
     explicit CRegisterMap(const SRegisterNumbering& numbering) : numbering_(numbering) {}
 
-    // False when memory ran out.
+    // Answers false when memory ran out.
     bool SetCount(uint32_t count) {
         return uint64_t{count} * kEntrySize <= UINT32_MAX && registers_.Resize(count * kEntrySize);
     }

@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kSymbolBuckets = 53;
 constexpr uint32_t kElementsPerRegister = 8;
-// Offsets of arrays beyond this are never asked for.
+// No caller asks for the offsets of arrays beyond this.
 constexpr uint32_t kMostIndexedArrays = 4096;
 
 } // namespace

@@ -19,13 +19,13 @@
 
 namespace Dovr3D {
 
-// How much of each kind a shader declares: one more than the highest index.
+// How many registers of each kind a shader declares: one more than the highest index.
 struct SDeclaredRegisters {
     uint32_t temporaries = 0;
     uint32_t inputs = 0;
     uint32_t outputs = 0;
     uint32_t indexedArrays = 0;
-    uint32_t patchConstants = 0; // that a hull or domain shader reads
+    uint32_t patchConstants = 0; // those that a hull or domain shader reads
 };
 
 class CVorn4ShaderSymbolTable : public Ktl::CObject<CAllocator> {
@@ -35,11 +35,11 @@ protected:
 public:
     // ---- Registers
 
-    // The payload's registers, fixed by the kernel program's layout.
+    // The number of the payload's registers, which the kernel program's layout fixes.
     uint32_t GetPayloadRegisterCount() const { return numbering_.payloadCount; }
     void SetPayloadRegisterCount(uint32_t count) { numbering_.payloadCount = count; }
-    // The next register of the payload, or the first of several in a row. Only while no virtual
-    // register is taken: those count from the payload's end.
+    // Takes the next register of the payload, or the first of several in a row. This must come
+    // before any virtual register is taken: those count from the payload's end.
     uint32_t TakePayloadRegisters(uint32_t count = 1) {
         const uint32_t first = numbering_.payloadCount;
         numbering_.payloadCount += count;
@@ -48,21 +48,22 @@ public:
     uint32_t GetFirstVirtualRegister() const { return numbering_.payloadCount; }
 
     uint32_t GetVirtualRegisterCount() const { return numbering_.virtualCount; }
-    // A fresh virtual register, or the first of several in a row.
+    // Takes a fresh virtual register, or the first of several in a row.
     uint32_t TakeVirtualRegisters(uint32_t count = 1) {
         const uint32_t first = numbering_.GetEnd();
         numbering_.virtualCount += count;
         return first;
     }
-    // The same for registers of an instruction, which get their numbers in a row.
+    // Does the same for registers of an instruction, which get their numbers in a row.
     void TakeVirtualRegisters(std::span<uint32_t> registers) {
         uint32_t next = TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
         for (uint32_t& reg : registers)
             reg = next++;
     }
 
-    // Numbers given out while SSA names replace the first ones. They count from the same base, so
-    // old and new numbers overlap until every register is renamed.
+    // The next number to give out while SSA names replace the first virtual registers. These
+    // numbers count from the same base, so old and new ones overlap until every register is
+    // renamed.
     uint32_t GetRenumberingCounter() const { return renumberingCounter_; }
     void SetRenumberingCounter(uint32_t counter) { renumberingCounter_ = counter; }
     uint32_t TakeRenumberedRegister() { return renumberingCounter_++; }
@@ -73,32 +74,35 @@ public:
     bool IsRegister(uint32_t reg) const { return reg < numbering_.GetEnd(); }
     uint32_t ValidRegister(uint32_t reg) const { return numbering_.GetValid(reg); }
 
-    // 1 or 2 hardware registers for each component of a value.
+    // How many hardware registers each component of a value has: 1 or 2.
     uint32_t GetRegistersPerValue() const { return registersPerValue_; }
 
     // ---- Registers that every stage has
 
-    // The first of the payload, which most messages take as their header.
+    // The first register of the payload, which most messages take as their header.
     CRegister threadHeader{numbering_};
-    // Direct constants. The GPU puts each two of them into one register before the thread starts.
+    // Constants that the payload brings. The GPU puts each two of them into one register before the
+    // thread starts.
     static constexpr uint32_t kDirectConstants = 32;
     CRegisterBlock<kDirectConstants> directConstants{numbering_};
     struct SRegisterRange {
         uint32_t first = 0;
         uint32_t count = 0;
     };
-    // Where calls keep their return addresses.
+    // The registers in which calls keep their return addresses.
     SRegisterRange callStack;
-    // Where functions that don't recurse keep theirs. No caller reaches this: LookupRegister finds
-    // the place of each.
+    // The registers in which functions that don't recurse keep theirs. No caller reaches this:
+    // LookupRegister finds the place of each.
     SRegisterRange returnAddresses;
-    // The channel that stands for all when an index must be the same for them. No caller reaches
-    // this.
+    // The register with the channel that stands for all when an index must be the same for them.
+    // No caller reaches this.
     CRegister activeChannel{numbering_};
-    // Where the thread's scratch memory begins, if kernels must find out by themselves.
-    // Taken while values are spilled, when the counters of virtual registers begin anew.
+    // The register that tells where the thread's scratch memory begins, if kernels must find out by
+    // themselves. It is taken while values are spilled, when the counters of virtual registers
+    // begin anew.
     uint32_t scratchPointer = 0;
-    // What a kernel that writes a trace keeps from its first to its last instruction.
+    // The registers that a kernel which writes a trace keeps from its first to its last
+    // instruction.
     CRegisterBlock<2> trace{numbering_};
 
     // Registers kept free for instructions that need one of their own.
@@ -106,7 +110,7 @@ public:
     uint32_t GetSpareRegister(uint32_t index) const { return spareRegisters_.Get(index); }
     void TakeSpareRegisters() { spareRegisters_.TakeAll(*this); }
 
-    // Which set of function tables the kernel fills, as in the code generator context.
+    // The set of function tables that the kernel fills, as in the code generator context.
     uint32_t functionTableSet = 0;
 
     // ---- Symbols: constants and functions by key, each with a register and one of its eight
@@ -116,7 +120,7 @@ public:
         uint32_t reg = 0;
         uint32_t element = 0;
     };
-    // Register 0, element 0 for a key that is not there.
+    // Answers register 0, element 0 for a key that is not there.
     SLocation LookupRegister(uint32_t key) const;
     uint32_t InsertSymbol(uint32_t key, SLocation location);
 

@@ -17,10 +17,10 @@ public:
         : CVorn4ChannelParallelShaderSymbolTable(registersPerValue, declared) {}
     using CVorn4ChannelParallelShaderSymbolTable::Initialize;
 
-    // What a vertex begins with when it leaves the kernel.
+    // The header and position with which a vertex leaves the kernel.
     CRegister vertexHeader{numbering_};
     CRegister position{numbering_};
-    CRegisterBlock<2> distances{numbering_}; // to the clip and cull planes, four in each
+    CRegisterBlock<2> distances{numbering_}; // to the clip and cull planes, four in each register
 };
 
 } // namespace Dovr3D

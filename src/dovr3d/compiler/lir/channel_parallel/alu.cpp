@@ -31,7 +31,7 @@ CVorn4CPALUInstruction::CVorn4CPALUInstruction(CMultiPoolAllocator& pool,
 
 namespace {
 
-// They come out of one accumulator.
+// Both results come out of one accumulator.
 bool HasTwoResults(const SParallelOperation& operation) {
     return operation.form == EAluForm::WideProduct || operation.form == EAluForm::CarryArithmetic;
 }
@@ -82,7 +82,7 @@ uint32_t CVorn4CPALUInstruction::GetTemporaryRegisterCount() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
     if (operation.form == EAluForm::InverseTrigonometry)
         return kInverseTrigonometryRegisters;
-    // With four channels a result may lie in the other half of a register than the accumulator.
+    // With four channels a result may lie in another half of its register than the accumulator.
     return HasTwoResults(operation) && GetSimdWidth() == CVectorEmitter::kComponents ? 2 : 0;
 }
 
@@ -99,7 +99,7 @@ uint32_t CVorn4CPALUInstruction::SwapSources(uint32_t first, uint32_t second) {
     return kSuccess;
 }
 
-// ---- What it is
+// ---- What kind of instruction it is
 
 bool CVorn4CPALUInstruction::IsImmediateForm() const {
     return GetParallelOperation(GetParallelOpcode()).immediateOperands != 0;
@@ -145,14 +145,16 @@ uint8_t CVorn4CPALUInstruction::GetSourceChannels() const {
     return Is(FDP2) ? 0x3 : Is(FDP3) ? 0x7 : kAllChannels;
 }
 
-// Those whose sources are floats: the producer's negate or absolute is that of a float.
+// Only instructions whose sources are floats can take over a producer's negate or absolute, which
+// is that of a float.
 bool CVorn4CPALUInstruction::IsFoldTargetOpcode() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
     return operation.type == EUType::F && operation.native != EUOpcode::Math &&
            operation.native != EUOpcode::F16To32;
 }
 
-// Of three sources each can repeat one component, but not a vector.
+// In instructions with three sources a source can repeat one component for all channels, but not a
+// vector for both vertices.
 bool CVorn4CPALUInstruction::AcceptsCopyPropagation() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
     if (operation.form != EAluForm::ThreeSources)
@@ -170,7 +172,7 @@ bool CVorn4CPALUInstruction::IsPlainComputation() const {
 
 bool CVorn4CPALUInstruction::HasSourceDestinationConflict() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
-    // These read sources after they have begun to write.
+    // These forms read sources after they have begun to write.
     if (operation.form == EAluForm::InverseTrigonometry ||
         operation.form == EAluForm::BitFieldInsert)
         return true;

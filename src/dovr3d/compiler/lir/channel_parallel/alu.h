@@ -34,13 +34,13 @@ namespace Dovr3D {
 
 class CVorn4CPALUInstruction : public CArithmeticInstruction<4> {
 public:
-    // `registerCount` is that of the results of mathematical functions and of MOV_I.
+    // `registerCount` is the size of the results of mathematical functions and of MOV_I.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated,
         CVorn4CPALUInstruction*& out);
 
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
-    // Has immediates of its own: immediate 0 says nothing of source 0.
+    // Whether the opcode has immediates of its own: immediate 0 then says nothing of source 0.
     bool IsImmediateForm() const;
 
     bool IsMoveImmediate() const override {
@@ -58,18 +58,20 @@ public:
     bool UsesWriteMask(uint32_t destination, bool isFixed) const override {
         return isFixed || !IsFixedRegisterWrittenSlot(destination);
     }
-    // Where both results come out of one accumulator, the narrower mask would cost more.
+    // Opcodes with two results support no mask: both come out of one accumulator, and a narrower
+    // mask would cost more.
     bool SupportsComponentMask(uint32_t destination, bool isFixed) const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     uint32_t GetMaskedPlacement(uint32_t destination) const override;
 
-    // Of a select also the sense of its predicate, so that it still chooses the same value.
+    // Swapping the sources of a select also inverts its predicate, so that it still chooses the
+    // same value.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override;
-    // What all generations do in the same way.
+    // Emits what all generations compute in the same way.
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
@@ -77,7 +79,8 @@ protected:
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
 
     uint32_t SetUpOperands() override;
-    // Of the temporary that the native instructions need beside the results: the last destination.
+    // The size of the temporary that the native instructions need beside the results. It is the
+    // last destination.
     virtual uint32_t GetTemporaryRegisterCount() const;
 };
 

@@ -1,4 +1,4 @@
-// How all generations compute on vectors.
+// Arithmetic on vectors, as far as all generations compute it in the same way.
 
 #include "dovr3d/compiler/lir/channel_parallel/alu.h"
 #include "dovr3d/compiler/lir/channel_parallel/inverse_trigonometry.h"
@@ -52,7 +52,7 @@ uint32_t CAluEmission::Emit() {
 
 void CAluEmission::Compute() {
     const bool isMove = operation_.form == EAluForm::MoveImmediate;
-    // Only floats are saturated.
+    // Only floats can be saturated, so a saturated move is one of floats.
     const bool isSaturatedMove = isMove && instruction_.IsDestinationSaturated(0);
     const EUType type = isSaturatedMove ? EUType::F : operation_.type;
     const EUOpcode native = isMove ? EUOpcode::Mov : operation_.native;
@@ -117,7 +117,7 @@ void CAluEmission::MultiplyAdd() {
         emitter_.GetOperand(operation_, 2, type));
 }
 
-// One byte for a single channel.
+// Reads one byte, in a single channel.
 uint32_t EmitReadElement(
     CVorn4CodeGeneratorContext& context, const CVorn4CPALUInstruction& instruction) {
     if (instruction.passState.writesPayload)

@@ -29,7 +29,7 @@ public:
 
 private:
     static constexpr uint32_t kMostOperands = 4;
-    // Of a multiplication with an addition.
+    // The operands of a multiplication with an addition.
     enum { kFactor0, kFactor1, kAddend };
 
     // An operand of a replacement: one of the instruction, perhaps with its sign flipped.
@@ -60,8 +60,8 @@ private:
     uint32_t MakeMove(const SOperand& operand);
     uint32_t MakeInstruction(
         EParallelOpcode opcode, const SOperand& first, const SOperand* second = nullptr);
-    // With a constant as second operand: by the first opcode when all components have the same, by
-    // the other when it can be packed.
+    // Makes an instruction with a constant as second operand: with `opcode` when all components
+    // have the same value, with `packedOpcode` when the constant can be packed into an immediate.
     uint32_t MakeInstruction(EParallelOpcode opcode, EParallelOpcode packedOpcode,
         const SOperand& first, const CVectorConstant& second);
 
@@ -162,7 +162,7 @@ std::optional<uint32_t> CVectorFolding::EvaluateComponent(uint32_t component) co
 // ---- Two sources, of which one is constant
 
 uint32_t CVectorFolding::FoldTwoSources() {
-    // These have their immediate already, or cannot have one.
+    // These instructions have their immediate already, or cannot have one.
     if (operation_.immediateOperands || operation_.native == EUOpcode::Math ||
         instruction_.IsDotProduct())
         return kSuccess;
@@ -293,7 +293,7 @@ uint32_t CVectorFolding::MakeInstruction(EParallelOpcode opcode, EParallelOpcode
     if (!replacement_)
         return result;
     replacement_->SetImmediate(0, *immediate);
-    // A select now has as its first source what was the second.
+    // The select's second source has become its first, so the predicate is inverted.
     if (operation_.form == EAluForm::Select && first.operand == 1)
         replacement_->SetPredicateInverse(!replacement_->IsPredicateInverted());
     return result;
@@ -309,7 +309,7 @@ uint32_t CVectorFolding::MakeMove(const SOperand& operand) {
                          !source.isScalar && !source.isReplicatedVector &&
                          source.swizzle == kIdentitySwizzle;
     if (!isPlain || !isWhole) {
-        // The moves of integers are signed: they would saturate or turn an unsigned value wrongly.
+        // Integer moves are signed: they would saturate or negate an unsigned value wrongly.
         if (!isPlain && operation_.type == EUType::UD)
             return kSuccess;
         return MakeInstruction(operation_.type == EUType::F ? FMOV : IMOV, operand);
@@ -317,7 +317,7 @@ uint32_t CVectorFolding::MakeMove(const SOperand& operand) {
     return ReplaceByCopy(from);
 }
 
-// What readers of the register may take instead.
+// Notes the constants that readers of the move's register may take instead.
 uint32_t RecordImmediate(const CVorn4CPALUInstruction& move, CVorn4RegImmedMap& known) {
     if (move.IsPredicated() || move.IsDestinationSaturated(0))
         return kSuccess;

@@ -55,7 +55,7 @@ constexpr SEntry Math(EParallelOpcode opcode, EAluForm form, EUMathFunction func
 
 enum EOperands : uint32_t { kFirst = 1, kSecond = 2, kThird = 4 };
 
-// The operands named are immediates of the instruction.
+// `operands` tells, a bit for each, which operands are immediates of the instruction.
 constexpr SEntry WithImmediates(uint32_t operands, SEntry entry) {
     entry.operation.immediateOperands = operands;
     return entry;
@@ -94,7 +94,7 @@ constexpr SEntry kEntries[] = {
     WithImmediates(kSecond, Use(UADD_I, TwoSources, EUOpcode::Add, UD)),
     WithImmediates(kSecond, Use(IMUL_I, WideProduct, D)),
     WithImmediates(kSecond, Use(UMUL_I, WideProduct, UD)),
-    // Both factors have 16 bits.
+    // Both factors of these two have 16 bits.
     WithImmediates(kSecond, Use(IMUL_I_16BITRESULT, TwoSources, EUOpcode::Mul, D)),
     WithImmediates(kSecond, Use(UMUL_I_16BITRESULT, TwoSources, EUOpcode::Mul, UD)),
     WithImmediates(kSecond, Use(UOR_I, TwoSources, EUOpcode::Or, UD)),

@@ -15,13 +15,13 @@ struct SParallelOperation : SAluOperation {
     // Which operands are immediates of the instruction itself, a bit for each. The others are its
     // sources, in turn.
     uint32_t immediateOperands = 0;
-    // Its immediate is a packed vector of floats.
+    // The immediate is a packed vector of floats.
     bool isPacked = false;
 
     constexpr uint32_t GetImmediateCount() const { return std::popcount(immediateOperands); }
     constexpr uint32_t GetSourceCount() const { return operandCount - GetImmediateCount(); }
     constexpr bool IsImmediate(uint32_t operand) const { return immediateOperands >> operand & 1; }
-    // The source or the immediate that the operand is.
+    // The number of the source, or of the immediate, that the operand is.
     constexpr uint32_t GetIndex(uint32_t operand) const {
         const uint32_t before = (1u << operand) - 1;
         return std::popcount(
@@ -29,7 +29,7 @@ struct SParallelOperation : SAluOperation {
     }
 };
 
-// Comparisons have operations too. Samples, loads and doubles have none.
+// Comparisons have operations too. Sampling, loads and arithmetic on doubles have none.
 const SParallelOperation& GetParallelOperation(EParallelOpcode opcode);
 
 // Whether generation 6 lacks the opcode.

@@ -20,7 +20,7 @@ public:
 
 private:
     SNativeOperand GetSource(uint32_t source);
-    // The accumulators keep what the function overwrites.
+    // Puts what the function will overwrite into the accumulators.
     void Save();
     void Restore(const SExecution& execution, uint32_t components);
     template <class Action>
@@ -49,7 +49,8 @@ uint32_t CMathEmission::Emit() {
     const SNativeOperand first = GetSource(0);
     const SNativeOperand second =
         operation_.operandCount > 1 ? GetSource(1) : NullRegister(EUType::F);
-    // Of what the function overwrites beside its result, only what somebody reads comes back.
+    // The function overwrites components outside its result, too. They are restored if somebody
+    // reads them.
     uint32_t unwritten = result_.writeMask ^ kAllChannels;
     if (operation_.function != EUMathFunction::SineAndCosine) {
         const uint32_t added = instruction_.GetAddedSourceCount();

@@ -30,7 +30,7 @@ uint32_t EmitBitFieldInsert(
     const SNativeOperand result = emitter.GetResultPlace(0, kType);
     const SExecution execution = emitter.IfPredicated(emitter.GetWhole());
     emitter.KeepPreviousValue();
-    // The destination first holds the field as a mask.
+    // "bfi1" puts the field's mask into the destination, "bfi2" the field itself.
     emitter.EmitVector(EUOpcode::Bfi1, execution, result, emitter.GetVector(Width, kType),
         emitter.GetVector(Offset, kType));
     emitter.EmitVector(EUOpcode::Bfi2, execution, result, result, emitter.GetVector(Value, kType),

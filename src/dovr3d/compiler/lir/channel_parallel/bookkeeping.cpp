@@ -47,7 +47,7 @@ void CBookkeepingInstruction::KeepRest(
     }
 }
 
-// Whether it would move a register onto itself.
+// Whether the instruction would move a register onto itself.
 bool CBookkeepingInstruction::IsInPlace() const {
     if (operation_.native != EUOpcode::Mov || !operation_.hasSource || passState.writesPayload ||
         SourceRegisters(0)[0] != DestinationRegisters(0)[0])

@@ -17,14 +17,14 @@ class CVectorEmitter;
 
 struct SBookkeepingOperation {
     EUOpcode native = EUOpcode::Mov;
-    // Besides source 0 there is immediate 0, or that alone.
+    // An instruction reads source 0, immediate 0 or both.
     bool hasSource = true;
     bool hasImmediate = true;
     EUType type = EUType::UD;
-    // Fixed destination 0 is the flag that it writes.
+    // With a condition the instruction writes a flag, its fixed destination 0.
     EUCondition condition = EUCondition::None;
     bool hasResult = true;
-    // Fixed source 0 is the flag that says where.
+    // A predicated instruction writes only where a flag, its fixed source 0, is set.
     bool isPredicated = false;
 };
 
@@ -45,7 +45,7 @@ protected:
 
     uint32_t SetUpOperands() override;
     uint32_t GetRegisterCount() const { return registerCount_; }
-    // Copies to the result what the instruction does not write of it.
+    // Copies the old value to those parts of the result that the instruction does not write.
     void KeepRest(CVorn4CodeGeneratorContext& context, CVectorEmitter& emitter) const;
 
 private:

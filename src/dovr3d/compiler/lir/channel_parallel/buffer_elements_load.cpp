@@ -9,7 +9,7 @@ namespace Dovr3D {
 
 namespace {
 
-// The header and the addresses. The sampler takes the other parameters as 0.
+// The message has a header and the addresses. The sampler takes the other parameters as 0.
 constexpr uint32_t kMessageLength = 2;
 
 } // namespace

@@ -67,8 +67,8 @@ uint32_t CVorn4CPComparisonInstruction::GetValueNumberingHashKey(
     return FillReadSlotKey(*this, key);
 }
 
-// An immediate can only be source 1. Comparisons are never decided here: what reads their flag
-// would not know.
+// Moves an immediate to source 1, the only place for it. Comparisons are never decided here: the
+// readers of their flag would not learn of it.
 uint32_t CVorn4CPComparisonInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
     replacement = nullptr;

@@ -14,7 +14,7 @@ namespace Dovr3D {
 
 class CVorn4CPComparisonInstruction : public CWithSourceModifiers<CVorn4LIRInstruction, 3> {
 public:
-    // FCMP, FCMPN, ICMP, UCMP and VFCMP, whose source 1 is a packed vector.
+    // The opcodes are FCMP, FCMPN, ICMP, UCMP and VFCMP, whose source 1 is a packed vector.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, bool hasRegisterDestination,
         CVorn4CPComparisonInstruction*& out);
@@ -24,7 +24,7 @@ public:
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
     bool HasRegisterDestination() const { return hasRegisterDestination_; }
 
-    // None leaves the comparison as it is.
+    // EComparison::None leaves the comparison as it is.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;
@@ -35,16 +35,17 @@ public:
     bool UsesWriteMask(uint32_t destination, bool isFixed) const override {
         return isFixed || !IsFixedRegisterWrittenSlot(destination);
     }
-    // What is compared and what is written have the same mask.
+    // The flag and the register share one mask, so it can be narrowed only where there is no
+    // register.
     bool SupportsComponentMask(uint32_t destination, bool isFixed) const override {
         return !hasRegisterDestination_ && UsesWriteMask(destination, isFixed);
     }
 
-    // Turns the comparison round as well.
+    // Swapping the sources turns the comparison round as well.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    // Only makes immediates of constants.
+    // Replaces constant sources by immediates, and does no more.
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -18,9 +18,9 @@ struct SDoubleOperation {
     EDoubleForm form = EDoubleForm::None;
     EUOpcode native = EUOpcode::Mov;
     uint32_t sourceCount = 1;
-    // "sel" takes the source for which it holds.
+    // The condition for which a "sel" takes a source.
     EUCondition condition = EUCondition::None;
-    // Of the side of a conversion that is no double.
+    // The type of a conversion's other side, which is no double.
     EUType type = kDouble;
 };
 
@@ -75,7 +75,7 @@ private:
     void Narrow();
     void Widen();
 
-    // A double is written whole.
+    // A double is written whole, even if the mask names only one of its two components.
     SNativeOperand GetResult(uint32_t index = 0) const;
     SNativeOperand GetScratch() const { return emitter_.GetDestination(1).As(operation_.type); }
     SExecution GetUnmasked(uint32_t channels) const {
@@ -141,7 +141,8 @@ void CDoubleEmission::Compute() {
 void CDoubleEmission::Choose() {
     enum { Condition, IfNotZero, IfZero };
     const uint32_t flag = instruction_.FixedDestinationRegister(0);
-    // The flag of the second double is the second one of its vertex.
+    // A vertex's second double goes by the second flag of that vertex, so the second channel
+    // compares its condition.
     SNativeOperand condition = emitter_.GetVector(Condition, EUType::UD);
     condition.swizzle = (condition.swizzle & 0xF) * 0x11;
     emitter_.ForEachVertex([&](SExecution execution, uint32_t vertex) {
@@ -160,8 +161,8 @@ void CDoubleEmission::Choose() {
     });
 }
 
-// The register to work with has the results where the doubles begin, in x and z. The destination's
-// first component takes the first of them, the next one the second.
+// The conversion leaves its results in the temporary register where the doubles began, in x and z.
+// The first component that the destination writes takes the result in x, the next one that in z.
 void CDoubleEmission::Narrow() {
     constexpr uint32_t kSecond = 2;
     SExecution conversion = GetUnmasked(emitter_.GetDoubleChannels(instruction_.GetSimdWidth()));
@@ -192,7 +193,7 @@ void CDoubleEmission::Widen() {
 
 } // namespace
 
-// ---- What it is
+// ---- What kind of instruction it is
 
 uint32_t CVorn7CPALUDPInstruction::SetUpOperands() {
     const SDoubleOperation operation = GetDoubleOperation(GetParallelOpcode());
@@ -219,7 +220,8 @@ uint32_t CVorn7CPALUDPInstruction::GetTemporaryRegisterCount() const {
     return form == EDoubleForm::Narrow || form == EDoubleForm::Widen ? 1 : 0;
 }
 
-// A source that is the same for both vertices is read again for the second one.
+// A source that is the same for both vertices is read again for the second one, after the first
+// result is written.
 bool CVorn7CPALUDPInstruction::HasSourceDestinationConflict() const {
     const auto slots = ReadSlots();
     return std::any_of(slots.begin(), slots.end(), [](const SReadSlot& slot) {

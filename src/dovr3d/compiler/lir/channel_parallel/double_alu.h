@@ -18,7 +18,7 @@ namespace Dovr3D {
 
 class CVorn7CPALUDPInstruction final : public CVorn4CPALUInstruction {
 public:
-    // `registerCount` is that of the operands of DMOV.
+    // `registerCount` is the size of the operands of DMOV.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
         CVorn7CPALUDPInstruction*& out) {
@@ -36,7 +36,7 @@ public:
     bool IsFoldTargetOpcode() const override { return false; }
     bool AcceptsCopyPropagation() const override { return !Is(EParallelOpcode::DMAD); }
     bool HasSourceDestinationConflict() const override;
-    // Known constants have 32 bits.
+    // Does not fold constants: the known ones have 32 bits.
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override {
         return CVorn4LIRInstruction::Simplify(replacement, table, known);

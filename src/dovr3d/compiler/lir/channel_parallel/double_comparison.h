@@ -9,7 +9,7 @@ namespace Dovr3D {
 
 class CVorn7CPComparisonDPInstruction final : public CVorn4CPComparisonInstruction {
 public:
-    // DCMP. `registerCount` is that of each source.
+    // The opcode is DCMP. `registerCount` is the size of each source.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
         CVorn7CPComparisonDPInstruction*& out) {

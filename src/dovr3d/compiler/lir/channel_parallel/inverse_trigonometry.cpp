@@ -14,7 +14,8 @@ namespace {
 
 using SExecution = CNativeEmitter::SExecution;
 
-// The registers to work with, then what else a step can name. Functions compute in U and Q alone.
+// What a step can name: first the temporary registers, then the accumulator and a constant. The
+// hardware's functions (square root, reciprocal) compute in U and Q alone.
 enum EPlace : uint8_t { U, Q, U2, U4, A, B, Accumulator, Constant };
 static_assert(Accumulator == kInverseTrigonometryRegisters);
 
@@ -54,7 +55,7 @@ constexpr SStep kArcCosine[] = {
     MultiplyAdd(A, B, U4),
     {EUOpcode::Mul, Q, U, Constant, 2.0f},
 };
-// From here on it counts as 0.
+// The arc cosine of numbers from here on counts as 0.
 constexpr float kLargestCosine = 0.999998f;
 constexpr float kPi = 3.1415925f;
 
@@ -103,7 +104,7 @@ private:
     void ComputeArcTangent();
     void Run(std::span<const SStep> steps);
     void Apply(EUMathFunction function, EPlace place, const SExecution& execution);
-    // Sets the flag where the comparison holds.
+    // Sets the flag where `value` compares so with the limit.
     void Compare(const SNativeOperand& value, EUCondition condition, float limit);
     SExecution IfFlag(bool isSet) const;
 
@@ -125,8 +126,9 @@ CInverseTrigonometry::CInverseTrigonometry(
     const auto registers = instruction.DestinationRegisters(1);
     for (uint32_t i = 0; i < places_.size(); ++i)
         places_[i] = emitter_.GetRegister(registers[i], EUType::F);
-    // Functions read their source from the beginning of a native register: such registers go first,
-    // otherwise in their order. std::stable_partition would allocate.
+    // The hardware's functions read their source from the beginning of a native register, so
+    // registers that begin there go first. Otherwise the order stays. std::stable_partition would
+    // allocate.
     auto first = places_.begin();
     for (auto place = first; place != places_.end(); ++place) {
         if (place->element == 0)
@@ -159,7 +161,7 @@ void CInverseTrigonometry::ComputeArcCosine() {
 }
 
 void CInverseTrigonometry::ComputeArcTangent() {
-    // That of a number above 1 is what that of its reciprocal lacks to a right angle.
+    // The arc tangent of a number above 1 is a right angle less that of its reciprocal.
     emitter_.EmitVector(EUOpcode::Mov, whole_, places_[U], magnitude_);
     Compare(places_[U], EUCondition::Greater, 1.0f);
     Apply(EUMathFunction::Reciprocal, U, IfFlag(true));
@@ -173,7 +175,8 @@ void CInverseTrigonometry::ComputeArcTangent() {
 
 void CInverseTrigonometry::Run(std::span<const SStep> steps) {
     for (auto step = steps.begin(); step != steps.end(); ++step) {
-        // The accumulator must lie in the half of the register that takes the sum in the end.
+        // The accumulator must lie in the same half of its register as the place that takes the sum
+        // in the end.
         const auto last = std::find_if(
             step, steps.end(), [](const SStep& later) { return later.result != Accumulator; });
         const auto get = [&](EPlace place) {

@@ -9,7 +9,7 @@ namespace Dovr3D {
 class CVorn4CodeGeneratorContext;
 class CVorn4CPALUInstruction;
 
-// That the instruction has to work with, as its last destination.
+// The size of the temporary that the instruction needs, as its last destination.
 inline constexpr uint32_t kInverseTrigonometryRegisters = 6;
 
 uint32_t EmitInverseTrigonometry(

@@ -35,7 +35,7 @@ uint32_t CVorn6CPLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeade
 uint32_t CVorn6CPLdInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kBytesShift = 2;
-    constexpr uint32_t kEightChannels = 2; // what the message calls its size
+    constexpr uint32_t kEightChannels = 2; // the message's code for its size
 
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());

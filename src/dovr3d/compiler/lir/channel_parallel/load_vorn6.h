@@ -15,7 +15,7 @@ namespace Dovr3D {
 
 class CVorn6CPLdInstruction final : public CVorn4LIRInstruction {
 public:
-    // LD_RAW_SRV and LD_STRUCTURED_SRV, which differ in name alone.
+    // The opcodes are LD_RAW_SRV and LD_STRUCTURED_SRV, which differ in name alone.
     static uint32_t Create(CMultiPoolAllocator& pool, EParallelOpcode opcode, uint32_t simdWidth,
         CVorn6CPLdInstruction*& out) {
         return CreateInstruction(out, pool, opcode, simdWidth);

@@ -20,7 +20,7 @@ namespace Dovr3D {
 
 class CVorn7CPLdInstruction final : public CVorn4LIRInstruction {
 public:
-    // LD_RAW_SRV and LD_STRUCTURED_SRV.
+    // The opcodes are LD_RAW_SRV and LD_STRUCTURED_SRV.
     static uint32_t Create(CMultiPoolAllocator& pool, EVorn7ParallelOpcode opcode,
         uint32_t simdWidth, bool hasResourceIndex, CVorn7CPLdInstruction*& out) {
         return CreateInstruction(out, pool, opcode, simdWidth, hasResourceIndex);

@@ -42,12 +42,13 @@ uint32_t CVorn7CPIndexInstruction::SetUpOperands() {
 
 void CVorn7CPIndexInstruction::LoadAddresses(
     CVectorEmitter& emitter, const SNativeOperand& index, uint32_t firstOfArray) const {
-    // The second vertex's vectors lie behind the first one's, but inputs that both read are packed.
+    // A register of the array has a vector of the first vertex and behind it one of the second.
+    // Inputs that both vertices read are packed instead.
     const uint32_t vertices = emitter.GetVertexCount();
     const bool isPacked = vertices == 1 || Is(GET_INDEXED_REG_INPUT_DUALINSTANCE);
     const uint32_t shift = isPacked ? 4 : 5;
     const uint32_t vertexDistance = isPacked ? 0 : kVectorSize;
-    // Sums wrap: with a negative index the base may lie behind the array.
+    // Sums of addresses wrap, so the base may lie behind the array when the index is negative.
     const uint32_t base = emitter.GetByteAddress(firstOfArray) + (firstRegister_ << shift);
 
     emitter.Emit(EUOpcode::Shl, {.channels = vertices, .mask = EMask::All}, GetAddress(0),
@@ -66,7 +67,8 @@ void CVorn7CPIndexInstruction::ReadByte(CVectorEmitter& emitter) const {
     if (emitter.GetVertexCount() == 1) {
         emitter.EmitVector(EUOpcode::Mov, emitter.GetWhole(), result, replicated);
     } else {
-        // The second sixteen bytes follow behind those of the other vertex.
+        // The second sixteen bytes of a vertex's table follow behind the first sixteen of the other
+        // vertex's.
         emitter.EmitVector(
             EUOpcode::And, emitter.GetWhole(), result, replicated, Immediate(kVectorSize));
         emitter.EmitVector(EUOpcode::Add, emitter.GetWhole(), result, result, replicated);
@@ -88,7 +90,8 @@ void CVorn7CPIndexInstruction::WriteRegister(CVectorEmitter& emitter) const {
     all.mask = EMask::All;
 
     emitter.KeepPreviousValue();
-    // A vertex that does not run keeps what it has: its first register is written back.
+    // A vertex that is switched off keeps its values: the first register of its array is read and
+    // written back.
     emitter.EmitVector(EUOpcode::Mov, all, temporary, Immediate(0));
     emitter.EmitVector(EUOpcode::Mov, running, temporary,
         index.Swizzled(GetSelector(index.swizzle, 0) * kReplicate));

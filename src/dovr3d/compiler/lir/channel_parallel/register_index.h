@@ -9,8 +9,8 @@
 //     SET_INDEXED_REG            sources: the value, the index; destination 0 is the array, whose
 //                                other registers stay as they are, destination 1 a temporary
 //
-// Of the index the component counts that its swizzle picks first. It must lie within the array:
-// whatever else it points to is read or written.
+// The index is the component that its swizzle picks first. It must lie within the array: whatever
+// else it points to is read or written.
 #pragma once
 
 #include <cstdint>
@@ -37,9 +37,9 @@ public:
               pool, EInstructionKind::RegisterIndex, static_cast<uint32_t>(opcode), simdWidth),
           registerCount_(registerCount), firstRegister_(firstRegister) {}
 
-    // Keeps what it does not write, as a predicated instruction does.
+    // Like a predicated instruction it keeps the registers of the array that it does not write.
     bool IsPredicated() const override { return Is(EVorn7ParallelOpcode::SET_INDEXED_REG); }
-    // Addresses are registers' numbers, which only the whole array has in common.
+    // The instruction addresses registers by number, and only the whole array has numbers in a row.
     bool AcceptsCopyPropagation() const override { return false; }
     bool IsPlainComputation() const override { return false; }
     bool IsValueNumberingCandidate() const override { return false; }
@@ -53,7 +53,7 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    // Into a0, a word for each vertex.
+    // Loads the address register a0 with the places of the indexed vectors, a word for each vertex.
     void LoadAddresses(
         CVectorEmitter& emitter, const SNativeOperand& index, uint32_t firstOfArray) const;
     void ReadByte(CVectorEmitter& emitter) const;

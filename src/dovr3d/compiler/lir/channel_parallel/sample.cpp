@@ -115,11 +115,12 @@ CVorn4CPSampleInstruction::SOrigin CVorn4CPSampleInstruction::FindOrigin(uint32_
 
 CVorn4LIRInstruction::SPayloadElement CVorn4CPSampleInstruction::LocateInPayload(
     uint32_t position) const {
-    // The coordinates can stand there as they are when nothing else is among them.
+    // The coordinates can be computed right in the message when no other value stands among them.
     bool isFound = position == GetWholeRegisterCount(GetSimdWidth()) && parameterRegisterCount_;
     for (uint32_t i = 0; i < kComponents; ++i)
         isFound &= !FindOrigin(i).source;
-    // What is computed into a message register cannot be read again, for the level in w.
+    // Message registers cannot be read again, as a level that comes in the coordinates' w would
+    // have to be.
     const bool hasMessageRegisters = GetPayloadDestination() == kNoDestination;
     for (uint32_t i = kComponents; hasMessageRegisters && i < parameterRegisterCount_ * kComponents;
          ++i)
@@ -147,7 +148,7 @@ void CVorn4CPSampleInstruction::WriteParameters(
         const SOrigin origin = FindOrigin(first + i);
         if (origin.kind == SOrigin::EKind::Nothing || written >> i & 1)
             continue;
-        // With it go all others that the same source has.
+        // One instruction writes all components that come from the same source.
         const SNativeOperand value = GetValue(emitter, first + i);
         uint32_t mask = 0;
         uint32_t swizzle = 0;

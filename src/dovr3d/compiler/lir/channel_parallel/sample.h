@@ -31,14 +31,15 @@ struct SNativeOperand;
 struct SParallelSampleOperation;
 
 struct SParallelSampleOptions {
-    // With the layer of an array. Only gradients depend on it.
+    // The count includes the layer of an array. It matters for gradients alone.
     uint32_t coordinateCount = 1;
     bool isArray = false;
-    // Sources tell the resource and the sampler. From generation 7 on.
+    // These two give the instruction a source each that tells the resource or the sampler. From
+    // generation 7 on.
     bool hasResourceIndex = false;
     bool hasSamplerIndex = false;
     STexelOffsets offsets{};
-    // Which component GATHER4… collect. From generation 7 on.
+    // The component that the GATHER4… opcodes collect. From generation 7 on.
     std::optional<uint32_t> gatherChannel{};
     bool isBuffer = false;
 };
@@ -68,8 +69,8 @@ protected:
     SPayloadElement LocateInPayload(uint32_t position) const override;
 
 private:
-    // What stands in one of the components of the message behind its header. They count on from one
-    // register to the next.
+    // What stands in one component of the message. Components are numbered from the end of the
+    // header on, across registers.
     struct SOrigin {
         enum class EKind : uint8_t { Nothing, Zero, Source };
         EKind kind = EKind::Nothing;
@@ -89,7 +90,7 @@ private:
 
     const SParallelSampleOperation& operation_;
     const SParallelSampleOptions options_;
-    // Of the message, behind the header.
+    // How many registers the message has behind its header.
     uint32_t parameterRegisterCount_ = 0;
 };
 

@@ -15,7 +15,7 @@ using Message = ESamplerMessage;
 
 constexpr uint8_t X = 0, Y = 1, W = 3;
 
-// An opcode that later generations ask for in another way has that row first.
+// Where later generations ask for an opcode's answer in another way, their row comes first.
 constexpr SParallelSampleOperation kOperations[] = {
     {LOAD_L, Message::Load, 1, {{{Level, 0, W}}}},
     {LOAD2DMS, Message::LoadSample, 3, {{{Level, 0, W}, {SampleIndex, 1, X}, {Control, 2, X}}},

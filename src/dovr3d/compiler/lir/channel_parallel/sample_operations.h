@@ -10,7 +10,7 @@
 
 namespace Dovr3D {
 
-// A component of a source.
+// Names the component of a source that brings a parameter.
 struct SSampleValue {
     ESampleParameter parameter = ESampleParameter::None;
     uint8_t source = 0;
@@ -20,8 +20,8 @@ struct SSampleValue {
 struct SParallelSampleOperation {
     EParallelOpcode opcode;
     ESamplerMessage message;
-    // Vectors. The first has the coordinates; it fills the first register of the message, but for
-    // what has its place there among the values.
+    // The sources counted are vectors. The first has the coordinates; it fills the first register
+    // of the message, except where one of `values` has its place there.
     uint8_t sourceCount = 1;
     std::array<SSampleValue, 3> values{};
     bool isFromGeneration7 = false;
@@ -29,7 +29,7 @@ struct SParallelSampleOperation {
     bool hasGradients = false;
 };
 
-// Null for an opcode that the generation lacks.
+// Answers null for an opcode that the generation lacks.
 const SParallelSampleOperation* FindParallelSampleOperation(
     EParallelOpcode opcode, uint32_t generation);
 

@@ -12,7 +12,7 @@ public:
 
     uint32_t GetPayloadDestination() const override { return 1; }
     // A payload that is written in every channel may not share registers with a value that only the
-    // running ones have.
+    // channels that run have.
     bool AssemblesPayload() const override { return !IsNoMask(); }
     bool HasSourceDestinationConflict() const override { return true; }
 };

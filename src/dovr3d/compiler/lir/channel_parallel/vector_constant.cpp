@@ -7,7 +7,7 @@ namespace Dovr3D {
 
 std::optional<CVectorConstant> CVectorConstant::FromSource(const CVorn4LIRInstruction& instruction,
     uint32_t source, EUType type, uint32_t mask, const CVorn4RegImmedMap& known) {
-    // Not by its bit: immediate 0 may belong to the instruction itself.
+    // IsImmediate() would not do: immediate 0 may belong to the instruction itself.
     const SReadSlot& slot = instruction.Source(source);
     if (!slot.count)
         return CVectorConstant(mask, instruction.GetImmediate(source));

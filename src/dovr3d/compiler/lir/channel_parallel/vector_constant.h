@@ -17,20 +17,21 @@ class CVectorConstant {
 public:
     static constexpr uint32_t kComponents = 4;
 
-    // The same value everywhere.
+    // Gives all components the same value.
     explicit CVectorConstant(uint32_t mask, uint32_t value = 0) : mask_(mask) {
         ForEachComponent([&](uint32_t component) { values_[component] = value; });
     }
-    // The source of an instruction, read through its swizzle and with its modifiers.
+    // Reads a source of the instruction through its swizzle and with its modifiers. Answers nothing
+    // when a component in the mask is not known.
     static std::optional<CVectorConstant> FromSource(const CVorn4LIRInstruction& instruction,
         uint32_t source, EUType type, uint32_t mask, const CVorn4RegImmedMap& known);
-    // An immediate with a float for each component.
+    // Unpacks an immediate that has a float for each component.
     static CVectorConstant Unpack(uint32_t packed, uint32_t mask);
 
     uint32_t operator[](uint32_t component) const { return values_[component]; }
     uint32_t& operator[](uint32_t component) { return values_[component]; }
 
-    // The value of all components, if they have the same.
+    // Answers the value of all components, if they have the same.
     std::optional<uint32_t> GetUniform() const;
     std::optional<uint32_t> Pack() const;
 

@@ -20,7 +20,7 @@ SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type, uint32_t 
         return Immediate(
             instruction_.IsImmediate(source) ? instruction_.GetImmediate(source) : 0, type);
     }
-    // An element for all channels is a component of the vector around it.
+    // A single element that all channels read is a component of the vector around it.
     const uint32_t component = slot.subRegister % kComponents;
     const uint32_t swizzle = slot.isScalar ? component * 0x55 : slot.swizzle;
     SNativeOperand vector = GetRegister(instruction_.RegistersOf(slot)[index])
@@ -97,7 +97,7 @@ CNativeEmitter::SExecution CVectorEmitter::IfChosen(SExecution execution) const 
 }
 
 CNativeEmitter::SExecution CVectorEmitter::IfPredicated(SExecution execution) const {
-    // Only whole results go into messages.
+    // A result in a message's payload is written whole, without the predicate.
     return instruction_.IsPredicated() && !instruction_.passState.writesPayload
                ? IfChosen(execution)
                : execution;
@@ -138,7 +138,7 @@ void CVectorEmitter::KeepPreviousFlag() {
 void CVectorEmitter::MoveFromAccumulator(uint32_t destination, const SNativeOperand& accumulator) {
     const SNativeOperand result = GetResultPlace(destination, accumulator.type);
     SNativeOperand source = accumulator;
-    // From there nothing leads into the other half of a register.
+    // An instruction cannot move the accumulator into the other half of a register.
     if (result.element != accumulator.element) {
         source = GetTemporary(0, accumulator.element, accumulator.type);
         Move(GetWhole(), source, accumulator);

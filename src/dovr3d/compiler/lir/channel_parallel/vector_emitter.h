@@ -13,8 +13,8 @@ class CVectorEmitter : public CNativeEmitter {
 public:
     static constexpr uint32_t kComponents = 4;
 
-    // Instructions of four and eight channels, for one vertex and for two; for others nothing is
-    // emitted.
+    // Whether instructions have four or eight channels, for one vertex or for two. For other widths
+    // nothing is emitted.
     static constexpr bool HasWidth(uint32_t simdWidth) {
         return simdWidth == kComponents || simdWidth == 2 * kComponents;
     }
@@ -24,45 +24,48 @@ public:
     }
     CVectorEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
 
-    // ---- Operands, as the type
+    // ---- Operands, read or written as values of `type`
 
-    // With the source's swizzle and modifiers.
+    // A source as a vector, with its swizzle and modifiers.
     SNativeOperand GetVector(uint32_t source, EUType type, uint32_t index = 0) const;
-    // The component that its swizzle picks first, for all channels; with eight of them the first or
-    // the second vertex's.
+    // The component that the source's swizzle picks first, for all channels. With eight channels
+    // `vertex` says whose.
     SNativeOperand GetElement(uint32_t source, uint32_t vertex = 0) const;
-    // With the destination's mask.
+    // The place of a destination, with its mask.
     SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t index = 0) const;
-    // Of an operation that a table describes: a source or an immediate of the instruction itself.
+    // The operand of an operation that a table describes: a source or an immediate of the
+    // instruction.
     SNativeOperand GetOperand(
         const SParallelOperation& operation, uint32_t operand, EUType type) const;
-    // In the half of its register in which an instruction that writes the operand leaves it.
+    // The accumulator, in the half of its register in which an instruction that writes `operand`
+    // leaves it.
     static SNativeOperand GetAccumulator(const SNativeOperand& operand, uint32_t index = 0);
-    // One of a pair of temporary registers, the one that begins at this element of its native
-    // register.
+    // The one of a pair of temporary registers that begins at this element of its native register.
     SNativeOperand GetTemporary(uint32_t pair, uint32_t element, EUType type);
 
-    // An element of a vector and, where there are two vertices, that of the second: a channel each.
+    // Reads or writes the element with one channel for each vertex: with two vertices, the second
+    // channel has the same element of the second one's vector.
     SNativeOperand GetAcrossVertices(const SNativeOperand& element) const {
         const uint32_t distance =
             ElementOffset(kComponents, EUType::UD) / ElementOffset(1, element.type);
         return GetVertexCount() == 1 ? element.ForAllChannels() : element.In({distance, 1, 0});
     }
 
-    // ---- In which channels
+    // ---- In which channels native instructions run
 
     uint32_t GetVertexCount() const { return instruction_.GetSimdWidth() / kComponents; }
 
     SExecution GetWhole() const;
-    // The same only where the instruction's predicate holds.
+    // Restricts `execution` to channels where the predicate of a predicated instruction holds.
     SExecution IfPredicated(SExecution execution) const;
-    // By the flag that the instruction reads, predicated or not.
+    // Has the flag that the instruction reads choose, whether the instruction counts as predicated
+    // or not.
     SExecution IfChosen(SExecution execution) const;
-    // The same for the instruction that writes the destination.
+    // Predicates `execution` and saturates it as the destination demands.
     SExecution ForResult(SExecution execution, uint32_t destination = 0) const;
 
-    // Calls emit(execution, vertex) for the doubles of each vertex. An instruction for both would
-    // take the channels of the first one for its four doubles.
+    // Calls emit(execution, vertex) for the doubles of each vertex. One instruction for both would
+    // run its four doubles in the channels of the first vertex.
     template <class Emit>
     void ForEachVertex(Emit emit) {
         for (uint32_t vertex = 0; vertex < instruction_.GetSimdWidth() / kComponents; ++vertex) {
@@ -71,7 +74,7 @@ public:
                 vertex);
         }
     }
-    // For the doubles in this many components.
+    // How many channels a native instruction needs for the doubles in this many components.
     uint32_t GetDoubleChannels(uint32_t components) const {
         return components / 2 * channelsPerDouble_;
     }
@@ -80,13 +83,13 @@ public:
         return isSame ? operand : operand.Skip(vertex * kComponents);
     }
 
-    // Copies to the destination what its other components, and channels without predicate, hold on
-    // to.
+    // Copies to the destination the old values that its other components, and channels without
+    // predicate, keep.
     void KeepPreviousValue(uint32_t destination = 0);
-    // The same for the flag that a comparison writes.
+    // Does the same for the flag that a comparison writes.
     void KeepPreviousFlag();
 
-    // For native instructions that write one result and leave the other in the accumulator.
+    // Serves native instructions that write one result and leave the other in the accumulator.
     // compute(place) emits those that write to the place.
     template <class Compute>
     void ComputeTwoResults(EUType type, Compute compute) {
@@ -103,7 +106,8 @@ public:
             MoveFromAccumulator(1, GetAccumulator(first));
     }
 
-    // Three sources. They can be the same for both vertices only where all components are.
+    // Emits an instruction with three sources. A source can be the same for both vertices only
+    // where it repeats one component.
     void EmitVector(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1,
         const SNativeOperand& source2);
@@ -113,17 +117,17 @@ private:
     void MoveFromAccumulator(uint32_t destination, const SNativeOperand& accumulator);
 
     const CVorn4LIRInstruction& instruction_;
-    // Generation 7 counts two.
+    // How many channels compute one double: generation 7 counts two.
     const uint32_t channelsPerDouble_;
 };
 
-// Kernels four channels wide keep a vector in half of a native register. Of the compiler's, so many
-// make up a whole one, which headers, payloads and answers of messages must have.
+// How many of the compiler's registers make up a whole native one, as headers, payloads and answers
+// of messages must have: kernels four channels wide keep a vector in half of one.
 constexpr uint32_t GetWholeRegisterCount(uint32_t simdWidth) {
     return simdWidth == CVectorEmitter::kComponents ? 2 : 1;
 }
 
-// The component that a swizzle has for all four, if it has one.
+// Answers the component that a swizzle has for all four, if there is one.
 constexpr std::optional<uint32_t> GetReplicatedComponent(uint32_t swizzle) {
     constexpr uint32_t kReplicate = 0x55;
     const uint32_t component = swizzle & 3;

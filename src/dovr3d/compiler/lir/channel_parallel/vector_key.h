@@ -10,7 +10,8 @@
 
 namespace Dovr3D {
 
-// The header, all that is read and the opcode. 2 when the instruction does not fit.
+// Fills in the header, all that is read and the opcode. Answers 2 when the instruction does not
+// fit.
 template <class Key>
 uint32_t FillReadSlotKey(const CVorn4LIRInstruction& instruction, Key& key) {
     const uint32_t result = instruction.CVorn4LIRInstruction::GetValueNumberingHashKey(key);
@@ -33,8 +34,8 @@ uint32_t FillReadSlotKey(const CVorn4LIRInstruction& instruction, Key& key) {
     return kSuccess;
 }
 
-// `numbers` is what tells the instruction from others besides its operands. Only whole results are
-// numbered, so write masks say nothing.
+// `numbers` is what tells the instruction from others besides its operands. Only instructions that
+// write whole results are numbered, so write masks say nothing.
 template <class Key>
 uint32_t FillVectorKey(SValueNumberingKeyHeader& header, const CVorn4LIRInstruction& instruction,
     std::initializer_list<uint32_t> numbers) {

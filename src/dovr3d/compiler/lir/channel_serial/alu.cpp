@@ -151,7 +151,7 @@ uint32_t CVorn4CSALUInstruction::SwapSources(uint32_t first, uint32_t second) {
     const uint32_t result = ExchangeModifiedSources(first, second);
     if (!Succeeded(result) || first == second)
         return result;
-    // The predicate still has to choose the same value.
+    // The predicate is inverted so that the select still chooses the same value.
     if (GetAluOperation(GetAluOpcode()).form == EAluForm::Select)
         SetPredicateInverse(!IsPredicateInverted());
     return kSuccess;
@@ -191,7 +191,7 @@ uint32_t CVorn4CSALUInstruction::CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*
     return kSuccess;
 }
 
-// ---- What it is
+// ---- What kind of instruction it is
 
 bool CVorn4CSALUInstruction::IsCommutative() const {
     switch (GetAluOpcode()) {
@@ -249,7 +249,8 @@ bool CVorn4CSALUInstruction::ClobbersAccumulator() const {
     }
 }
 
-// Those whose sources are floats: the producer's negate or absolute is that of a float.
+// Only instructions whose sources are floats can take over a producer's negate or absolute, which
+// is that of a float.
 bool CVorn4CSALUInstruction::IsFoldTargetOpcode() const {
     switch (GetAluOpcode()) {
     case FMOV:
@@ -306,14 +307,15 @@ bool CVorn4CSALUInstruction::HasSourceDestinationConflict() const {
     }
 }
 
-// ---- What is known of its values
+// ---- Which results are known to be multiples of a number
 
 void CVorn4CSALUInstruction::UpdateNonMultipleSet(
     uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const {
     const auto isMultiple = [&](uint32_t source) {
         return IsSourceKnownMultiple(source, divisor, nonMultiples);
     };
-    // Where the predicate fails the old value stays, and saturation ends at an odd number.
+    // Where the predicate fails the old value stays, and saturation ends at an odd number: such
+    // results need not be multiples.
     bool mayDiffer = false;
     for (uint32_t i = GetSourceCount() - GetAddedSourceCount(); i < GetSourceCount(); ++i)
         mayDiffer |= !isMultiple(i);
@@ -338,13 +340,14 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
         keepsMultiples = isMultiple(0) && isMultiple(1);
         break;
     case TGSM_OFFSET_IADD:
-        // Single elements tell where the dispatch has put group memory, which it aligns.
+        // A source that is a single element tells where the dispatch has put group memory, and that
+        // place is aligned.
         keepsMultiples =
             (Source(0).isScalar || isMultiple(0)) && (Source(1).isScalar || isMultiple(1));
         break;
     case IMUL:
     case UMUL:
-        // Nothing is known of the high half.
+        // Nothing is known of the high half of a product.
         AddDestinationRegistersToSet(0, nonMultiples, changed);
         if (!isMultiple(0) && !isMultiple(1))
             AddDestinationRegistersToSet(1, nonMultiples, changed);

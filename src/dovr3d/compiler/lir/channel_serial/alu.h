@@ -32,22 +32,22 @@ namespace Dovr3D {
 
 class CVorn4CSALUInstruction : public CArithmeticInstruction<8> {
 public:
-    // `registerCount` is that of one value: 1 for 8 channels, 2 for 16.
+    // `registerCount` is the size of one value: 1 for 8 channels, 2 for 16.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated,
         CVorn4CSALUInstruction*& out);
 
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
 
-    // The pull interpolations: which channels the message is for.
+    // Tells the pull interpolations which channels their message is for.
     void SetConditionalModifier(uint32_t code) { conditionalModifier_ = code; }
     uint32_t GetConditionalModifier() const { return conditionalModifier_; }
 
-    // Cannot be replaced by an instruction for each half of its channels.
+    // Whether two instructions, one for each half of the channels, cannot replace this one.
     virtual bool IsUnsplittable() const { return false; }
-    // The form that runs once for all channels: up to 8 channels the instruction itself changes and
-    // `out` is null, a wider one is answered anew with one reference. For unpredicated instructions
-    // with one destination.
+    // Makes a form of the instruction that runs once for all channels. An instruction of up to 8
+    // channels changes itself, and `out` is null; for a wider one `out` is a new instruction with
+    // one reference. Only for unpredicated instructions with one destination.
     uint32_t CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*& out);
 
     bool IsPlainAssignment() const override { return !IsPredicated(); }
@@ -77,7 +77,8 @@ protected:
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
 
     uint32_t SetUpOperands() override;
-    // Of the temporary that the native instructions need beside the results: the last destination.
+    // The size of the temporary that the native instructions need beside the results. It is the
+    // last destination.
     virtual uint32_t GetTemporaryRegisterCount() const { return 0; }
 
 private:

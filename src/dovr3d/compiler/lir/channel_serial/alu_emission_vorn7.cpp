@@ -1,4 +1,4 @@
-// What generation 7 has beside the operations of the earlier ones.
+// Arithmetic that generation 7 has in addition to that of the earlier ones.
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn7.h"
@@ -64,7 +64,8 @@ uint32_t CVorn7AluEmission::Emit(const SAluOperation& operation) {
     return emitter_.GetResult();
 }
 
-// Four channels are a square of pixels, row by row: in each column the lower pixel less the upper.
+// Four channels are a square of pixels, row by row. In each column the upper pixel is subtracted
+// from the lower one.
 void CVorn7AluEmission::TakeVerticalGradient() {
     constexpr uint32_t kUpperRow = SEUSwizzle{0, 1, 0, 1}.Pack();
     constexpr uint32_t kLowerRow = SEUSwizzle{2, 3, 2, 3}.Pack();
@@ -97,7 +98,7 @@ void CVorn7AluEmission::ComputeCarry(EUOpcode opcode) {
 void CVorn7AluEmission::InsertBitField() {
     enum { Width, Offset, Value, Base };
     emitter_.KeepPreviousValue();
-    // The destination first holds the field as a mask.
+    // "bfi1" puts the field's mask into the destination, "bfi2" the field itself.
     emitter_.Emit(EUOpcode::Bfi1, emitter_.IfPredicated(emitter_.GetWhole()),
         emitter_.GetDestination(0), emitter_.GetValue(Width, EUType::UD),
         emitter_.GetValue(Offset, EUType::UD));
@@ -108,7 +109,7 @@ void CVorn7AluEmission::InsertBitField() {
     });
 }
 
-// ---- Single registers that every channel shares
+// ---- Operations on single registers that all channels share
 
 void CVorn7AluEmission::ReplaceElement() {
     constexpr uint32_t kElements = 8;
@@ -150,14 +151,14 @@ void CVorn7AluEmission::RecalculateScratch() {
     constexpr uint32_t kOtherFields = 0x3FF;
     constexpr SStep kSteps[] = {
         {EUOpcode::And, Scratch, {FromHeader, Scratch}, {Constant, ~kOtherFields}},
-        // What the header has counted ...
+        // These steps subtract the offset that the header has counted ...
         {EUOpcode::And, Size, {FromHeader, Size}, {Constant, kSizeField}},
         {EUOpcode::And, Spare, {FromHeader, Scratch}, {Constant, kThreadField}},
         {EUOpcode::Add, Size, {FromResult, Size}, {Constant, 1}},
         {EUOpcode::Mul, Spare, {FromResult, Size}, {FromResult, Spare}},
         {EUOpcode::Mul, Spare, {FromResult, Spare}, {Constant, 1024}},
         {EUOpcode::Subb, Scratch, {FromResult, Scratch}, {FromResult, Spare}},
-        // ... gives way to what the thread has.
+        // ... and these add the one at which the thread's memory begins.
         {EUOpcode::Mov, Spare, {Constant, 512}, {}},
         {EUOpcode::Shl, Size, {FromResult, Spare}, {FromResult, Size}},
         {EUOpcode::And, Spare, {FromHeader, Scratch}, {Constant, kThreadField}},
@@ -220,7 +221,8 @@ uint32_t CVorn7CSALUInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
         return EmitProduct(context);
     case EAluForm::MultiplyAdd:
     case EAluForm::MixedMultiplyAdd:
-        // Narrow factors need no accumulator of their own kind.
+        // Only products of doublewords are special here: the accumulator does not hold those of
+        // every channel. Narrow ones are computed as on generation 6.
         if (!IsNarrow(operation.type))
             return EmitMultiplyAdd(context);
         break;

@@ -1,4 +1,4 @@
-// How generation 6 computes, and the later ones where they have nothing better.
+// Arithmetic of generation 6, which later ones also use where they have nothing better.
 
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn6.h"
 
@@ -83,7 +83,7 @@ uint32_t CAluEmission::Emit() {
 }
 
 void CAluEmission::MoveImmediate() {
-    // Only floats are saturated.
+    // Only floats can be saturated, so a saturated move is one of floats.
     const EUType type = instruction_.IsDestinationSaturated(0) ? EUType::F : EUType::UD;
     emitter_.KeepPreviousValue();
     emitter_.ForEachPart(true, [&](const SExecution& execution, uint32_t half) {
@@ -125,7 +125,7 @@ void CAluEmission::Compute() {
             execution.isPredicateInverted = instruction_.IsPredicateInverted();
             execution.flag = instruction_.FixedSourceRegister(0);
         }
-        // The divisor comes first here, the dividend in the hardware.
+        // The divisor is source 0 of the instruction, but the second source in hardware.
         if (operation_.IsDivision())
             std::swap(first, second);
         emitter_.Emit(operation_.native, execution, result, first, second);
@@ -223,7 +223,8 @@ void CAluEmission::AddDotProduct() {
     });
 }
 
-// Four channels are a square of pixels, row by row. What differs is how far the square is walked.
+// Four channels are a square of pixels, row by row. The opcodes differ in which pixels of the
+// square are subtracted from each other.
 void CAluEmission::TakeGradient() {
     constexpr SEURegion kFirstOfSquare = {4, 4, 0};
     constexpr SEURegion kFirstOfRow = {2, 2, 0};
@@ -244,7 +245,7 @@ void CAluEmission::TakeGradient() {
 }
 
 void CAluEmission::Interpolate() {
-    // A register holds the planes of two components.
+    // One register holds the planes of two components.
     const uint32_t plane = instruction_.Is(FBARYCENTRICINTERPOLATE2) ? 4 : 0;
     emitter_.KeepPreviousValue();
     emitter_.ForEachPart(true, [&](const SExecution& execution, uint32_t half) {
@@ -262,7 +263,7 @@ void CAluEmission::JoinMasks() {
     };
     const SNativeOperand result = emitter_.GetResultPlace(0, EUType::UD);
     const SNativeOperand joined = CChannelEmitter::GetPixelMask(result);
-    // A message cannot be read again.
+    // The masks cannot be joined in a message: it cannot be read again.
     const SNativeOperand scratch = instruction_.passState.writesPayload
                                        ? ArchitectureRegister(EURegister::kAddress, EUType::UW)
                                        : joined;

@@ -10,7 +10,8 @@ using enum EAluOpcode;
 
 namespace {
 
-// What "mul" reads of a doubleword that is multiplied with another.
+// "mul" reads only 16 bits of one factor when it multiplies doublewords. Factors up to this one
+// fit.
 constexpr uint32_t kLargestShortFactor = 0xFFFF;
 
 bool IsChannelSum(EAluForm form) {
@@ -66,7 +67,7 @@ bool CVorn7CSALUInstruction::WritesAllChannels(uint32_t destination) const {
 
 bool CVorn7CSALUInstruction::HasSourceDestinationConflict() const {
     switch (GetAluOperation(GetAluOpcode()).form) {
-    // They read sources after they have begun to write.
+    // These forms read sources after they have begun to write.
     case EAluForm::MultiplyAdd:
     case EAluForm::MixedMultiplyAdd:
     case EAluForm::BitFieldInsert:
@@ -119,7 +120,7 @@ uint32_t CVorn7CSALUInstruction::DropUnneededPartialWriteSources(
         DropRegisters(Destination(i));
         if (i >= GetAddedSourceCount())
             continue;
-        // What is not written keeps nothing.
+        // A result that is not written has no old value to keep.
         const uint32_t previous = GetSourceCount() - GetAddedSourceCount() + i;
         DropRegisters(Source(previous));
     }

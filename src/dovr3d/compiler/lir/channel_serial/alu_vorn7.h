@@ -12,8 +12,9 @@
 //                                    header with the pixel mask, one has the channels' numbers;
 //                                    destination 2 is 1 where the pixel is drawn, else 0
 //     …_POST, …_POST_PSMASK          source 0 + source 1 − source 2, with a temporary as
-//                                    destination 1. That destination 2 is the last source of the
-//                                    add, source 2 of the allocation
+//                                    destination 1. The masked ones also read which pixels are
+//                                    drawn, destination 2 above: the add as its last source, the
+//                                    allocation as source 2
 #pragma once
 
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn6.h"
@@ -24,7 +25,7 @@ class CVorn7CSALUInstruction final : public CVorn6CSALUInstruction {
 public:
     using CVorn6CSALUInstruction::CVorn6CSALUInstruction;
 
-    // A product with less than 17 bits in one factor takes one native instruction.
+    // Whether one factor has less than 17 bits: then the product takes one native instruction.
     bool HasShortFactor() const;
 
     bool AcceptsCopyPropagation() const override;
@@ -34,7 +35,7 @@ public:
     bool HasSourceDestinationConflict() const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     bool WritesAllChannels(uint32_t destination) const override;
-    // Also gives up halves of a product that nobody reads, and the temporary when it is not needed.
+    // Gives up halves of a product that nobody reads, too, and the temporary when it is not needed.
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -8,7 +8,8 @@ namespace Dovr3D {
 
 namespace {
 
-// One element of a narrow type in each doubleword.
+// A value of a narrow type stands in the low part of a doubleword, so its elements lie this far
+// apart.
 constexpr uint32_t GetStride(EUType type) {
     return ElementOffset(1, EUType::UD) / ElementOffset(1, type);
 }
@@ -30,7 +31,7 @@ CChannelEmitter::CChannelEmitter(
     : CNativeEmitter(context, instruction), instruction_(instruction) {
     const uint32_t width = instruction.GetSimdWidth();
     const bool hasWidth = width == 1 || width == kHalf || width == 2 * kHalf;
-    // A payload that takes more registers than are named.
+    // A payload may take more registers than the pass state can name.
     const SPassState& state = instruction.passState;
     if (!hasWidth || state.writesPayload > std::size(state.payloadRegisters))
         Follow(kInvalidRequest);
@@ -111,7 +112,7 @@ void CChannelEmitter::KeepPreviousValue(uint32_t destination) {
         return;
     const uint32_t source = instruction_.GetSourceCount() - added + destination;
     const auto previous = instruction_.SourceRegisters(source);
-    // Nobody needs it, or it is there already.
+    // The old value has no register when nobody needs it.
     if (previous.empty())
         return;
     if (!instruction_.passState.writesPayload &&

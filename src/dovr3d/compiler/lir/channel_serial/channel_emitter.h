@@ -10,25 +10,26 @@ namespace Dovr3D {
 
 class CChannelEmitter : public CNativeEmitter {
 public:
-    // Instructions of 1, 8 and 16 channels; for others nothing is emitted.
+    // Serves instructions of 1, 8 and 16 channels; for others nothing is emitted.
     CChannelEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
 
-    // ---- Operands, as the type. A value of 16 channels has two registers: an instruction of as
-    // many channels names the first, one of a half that of its half.
+    // ---- Operands, read or written as values of `type`. A value of 16 channels has two registers:
+    // native instructions for all channels name the first, those for half of them the one of their
+    // `half`.
 
     SNativeOperand GetValue(uint32_t source, EUType type, uint32_t half = 0) const;
     SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t half = 0) const;
     static SNativeOperand GetAccumulator(EUType type, uint32_t half = 0);
-    // In the header of a pixel thread: a bit for each pixel that is still drawn.
+    // The word in the header of a pixel thread that has a bit for each pixel that is still drawn.
     static constexpr SNativeOperand GetPixelMask(const SNativeOperand& header) {
         constexpr uint32_t kMaskWord = 14;
         return header.As(EUType::UW).Skip(kMaskWord);
     }
     SNativeOperand GetPixelMask(uint32_t reg) const { return GetPixelMask(GetRegister(reg)); }
-    // Whether an instruction for all channels can write the result.
+    // Whether one native instruction for all channels can write the result.
     bool AreResultsAdjacent() const;
 
-    // ---- In which channels
+    // ---- In which channels native instructions run
 
     // Calls emit(execution, half) once for all channels, or for each half when one native
     // instruction cannot do it.
@@ -41,11 +42,11 @@ public:
     }
     SExecution GetWhole() const;
 
-    // The same only where the instruction's predicate holds.
+    // Restricts `execution` to channels where the predicate of a predicated instruction holds.
     SExecution IfPredicated(SExecution execution) const;
-    // The same for the instruction that writes the destination.
+    // Predicates `execution` and saturates it as the destination demands.
     SExecution ForResult(SExecution execution, uint32_t destination = 0) const;
-    // Copies to the destination what its channels hold on to where the predicate does not hold.
+    // Copies the old value to the destination, for channels where the predicate does not hold.
     void KeepPreviousValue(uint32_t destination = 0);
 
 private:

@@ -26,7 +26,7 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSum(CVorn4CodeGeneratorContext& cont
     const SNativeOperand sum = emitter.GetDestination(Sum);
     const SNativeOperand temporary = emitter.GetDestination(Temporary);
 
-    // Channels that take no part add nothing.
+    // Channels that are switched off add nothing.
     emitter.Move(everywhere, sum, Immediate(0));
     const uint32_t value = Is(SCALAR_ATOMIC_ALLOC_PSMASK) ? 2 : 0;
     emitter.Move(active, sum,
@@ -38,7 +38,8 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSum(CVorn4CodeGeneratorContext& cont
         const SNativeOperand isDrawn = emitter.GetDestination(IsDrawn);
         SNativeOperand mask = isDrawn.As(EUType::D);
         mask.isNegated = true;
-        // The bits of all channels of the dispatch stand in a row.
+        // The mask has the bits of all channels of the dispatch in a row; `own` begins with those
+        // of this instruction's channels.
         const SNativeOperand pixels = emitter.GetPixelMask(header);
         const SNativeOperand own = width == kRegisterChannels
                                        ? pixels.As(EUType::UB).Skip(GetQuarter())
@@ -82,7 +83,8 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSumRest(CVorn4CodeGeneratorContext& 
     SExecution active = {.channels = width, .mask = EMask::Active};
     const SNativeOperand result = emitter.GetDestination(0);
 
-    // Pixels that are not drawn keep what they have. The flag that tells them is borrowed.
+    // Pixels that are not drawn keep their values. The flag register that tells them apart is
+    // borrowed, and restored below.
     const SNativeOperand flags = ArchitectureRegister(EURegister::kFlag);
     const bool isMasked = !Is(SCALAR_ATOMIC_IADD_POST);
     if (isMasked) {

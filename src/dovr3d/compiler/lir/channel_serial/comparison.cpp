@@ -40,7 +40,7 @@ uint32_t CVorn6CSComparisonInstruction::SetUpOperands() {
     const uint32_t result = AllocateOperandTables(counts);
     if (!Succeeded(result))
         return result;
-    // Masks and flags have one register.
+    // Pixel masks have one register, however wide the instruction is.
     for (uint32_t i = 0; i < counts.sources; ++i)
         SetSourceRegisterCount(i, isKill || i == 2 ? 1 : GetRegisterCount());
     for (uint32_t i = 0; i < counts.destinations; ++i)
@@ -48,7 +48,7 @@ uint32_t CVorn6CSComparisonInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// ---- What it is
+// ---- What kind of instruction it is
 
 bool CVorn4CSComparisonInstruction::IsComparison() const {
     return IsBetween(GetAluOpcode(), FCMP, UBCMP);
@@ -98,8 +98,8 @@ uint32_t CVorn4CSComparisonInstruction::GetValueNumberingHashKey(
     return FillSourceKey(*this, key);
 }
 
-// An immediate can only be source 1. Comparisons are never decided here: what reads their flag
-// would not know.
+// Moves an immediate to source 1, the only place for it. Comparisons are never decided here: the
+// readers of their flag would not learn of it.
 uint32_t CVorn4CSComparisonInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
     replacement = nullptr;

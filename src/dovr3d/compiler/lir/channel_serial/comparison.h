@@ -2,17 +2,17 @@
 //
 //     FCMP … UBCMP               write a flag, fixed destination 0, and may write a register too:
 //                                all ones where the comparison holds, else 0
-//     DISCARD_FCMP … _UCMP       drop the pixels for which it holds. Source 2 has the pixel mask,
-//                                destination 0 gets the new one, fixed destination 0 is a flag to
-//                                work with
+//     DISCARD_FCMP … _UCMP       drop the pixels for which the comparison holds. Source 2 has the
+//                                pixel mask, destination 0 gets the new one, fixed destination 0
+//                                is a flag to work with
 //     DISCARD_KILLPIX            drops what the sampler has killed: source 0 has the pixel mask,
 //                                source 1 a mask of those that stay
-//     DISCARD_KILLPIX_PREDICATED drops where the predicate, fixed source 1, holds and fixed source
-//                                0 does not; source 0 has the pixel mask
+//     DISCARD_KILLPIX_PREDICATED drops pixels where the predicate, fixed source 1, holds and fixed
+//                                source 0 does not; source 0 has the pixel mask
 //
 // The last two have a register to work with as destination 1. An immediate is source 1.
 //
-// The base serves the comparison of doubles too.
+// The base class serves the comparison of doubles, too.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +29,7 @@ public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
 
-    // None leaves the comparison as it is.
+    // EComparison::None leaves the comparison as it is.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;
@@ -43,7 +43,7 @@ public:
     bool ClobbersAccumulator() const override { return false; }
     bool IsPlainComputation() const override;
     bool HasSourceDestinationConflict() const override;
-    // A discard changes one element of the header and brings the others along.
+    // A discard changes the pixel mask in the header and copies the header's other elements.
     bool WritesAllChannels(uint32_t destination) const override {
         return IsDiscard() || CVorn4LIRInstruction::WritesAllChannels(destination);
     }
@@ -51,11 +51,11 @@ public:
 
     void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
     bool IsPredicateInverted() const override { return isPredicateInverted_; }
-    // Turns the comparison round as well.
+    // Swapping the sources turns the comparison round as well.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    // Only makes immediates of constants.
+    // Replaces constant sources by immediates, and does no more.
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override;
 
@@ -74,7 +74,7 @@ private:
     bool isPredicateInverted_ = false;
 };
 
-// The comparisons of all generations but for doubles.
+// Serves the comparisons of all generations, except those of doubles.
 class CVorn6CSComparisonInstruction final : public CVorn4CSComparisonInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,

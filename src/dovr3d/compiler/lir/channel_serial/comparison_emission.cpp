@@ -47,7 +47,8 @@ private:
     void DiscardKilled();
     void DiscardByFlag();
 
-    // The new pixel mask begins as the register of the old one.
+    // Starts the new header as a copy of the old one, in whose pixel mask the discard then clears
+    // bits.
     void CopyHeader(uint32_t source);
     SNativeOperand GetNewMask() const {
         return emitter_.GetPixelMask(instruction_.DestinationRegisters(0)[0]);
@@ -79,7 +80,7 @@ void CComparisonEmission::Compare(EUCondition condition, EMask mask) {
     if (condition == EUCondition::None)
         return emitter_.Follow(kInvalidRequest);
     const EUType type = operation_.type;
-    // The answer fills a doubleword whatever was compared.
+    // A comparison's answer fills a doubleword, whatever type was compared.
     const EUType resultType = !IsNarrow(type)         ? type
                               : IsSignedInteger(type) ? EUType::D
                                                       : EUType::UD;
@@ -95,7 +96,7 @@ void CComparisonEmission::Compare(EUCondition condition, EMask mask) {
     });
 }
 
-// ---- Discards. A pixel mask has a bit for each pixel that is still drawn.
+// ---- Discards. They clear bits of a pixel mask, which has one for each pixel that is still drawn.
 
 void CComparisonEmission::CopyHeader(uint32_t source) {
     const uint32_t from = instruction_.SourceRegisters(source)[0];
@@ -111,7 +112,7 @@ void CComparisonEmission::DiscardByComparison() {
         return emitter_.Follow(kInvalidRequest);
     const SNativeOperand flag = emitter_.GetFlag(instruction_.FixedDestinationRegister(0));
     CopyHeader(kHeader);
-    // Channels that are switched off stay, whatever they would compare.
+    // Pixels whose channels are switched off stay, whatever the comparison would say.
     emitter_.Move(kOnce, flag, Immediate(0xFFFF, EUType::UW));
     Compare(condition, EMask::Active);
     emitter_.Emit(EUOpcode::And, kOnce, GetNewMask(), flag, GetOldMask(kHeader));
@@ -123,7 +124,7 @@ void CComparisonEmission::DiscardKilled() {
     const SNativeOperand kept =
         emitter_.GetRegister(instruction_.SourceRegisters(Kept)[0], EUType::UW);
     CopyHeader(Header);
-    // Eight channels say nothing of the other pixels.
+    // The sampler's answer for eight channels says nothing of the other eight pixels, which stay.
     if (instruction_.GetSimdWidth() > 8) {
         emitter_.Move(kOnce, scratch, kept);
     } else if (instruction_.GetFlags() & kUpperHalf) {

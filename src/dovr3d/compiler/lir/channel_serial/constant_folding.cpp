@@ -41,7 +41,7 @@ private:
 
     static constexpr bool IsFloatZero(uint32_t bits) { return (bits & ~kSign) == 0; }
 
-    // None unless all sources are constant.
+    // Answers nothing unless all sources are constant.
     std::optional<uint32_t> EvaluateConstants() const;
     uint32_t FoldTwoSources();
     uint32_t FoldShift();
@@ -71,7 +71,7 @@ CChannelFolding::CChannelFolding(CVorn4CSALUInstruction& instruction, CVorn4SSAM
 }
 
 uint32_t CChannelFolding::Fold() {
-    // Where old values are kept the result is not constant.
+    // An instruction that keeps old values in some channels has no constant result.
     if (instruction_.GetAddedSourceCount())
         return kSuccess;
     const bool needsHighHalf = destination_ && instruction_.Destination(0).count &&
@@ -113,7 +113,7 @@ std::optional<uint32_t> CChannelFolding::EvaluateConstants() const {
             return std::nullopt;
         values[i] = *constants_[i];
     }
-    // The divisor comes first here.
+    // The divisor is source 0 of the instruction, but the second operand of the evaluation.
     if (operation_.IsDivision())
         std::swap(values[0], values[1]);
     return Evaluate(std::span(values).first(count));
@@ -121,7 +121,7 @@ std::optional<uint32_t> CChannelFolding::EvaluateConstants() const {
 
 // ---- Two sources, of which one is constant
 
-// x + −x
+// Whether the instruction adds x and −x.
 bool CChannelFolding::CancelsOut() const {
     const SReadSlot& first = instruction_.Source(0);
     const SReadSlot& second = instruction_.Source(1);
@@ -266,7 +266,7 @@ uint32_t CChannelFolding::MakeInstruction(
     });
 }
 
-// The moves of integers are signed: they would saturate or turn an unsigned value wrongly.
+// Integer moves are signed: they would saturate or negate an unsigned value wrongly.
 bool CChannelFolding::CanMove(const SOperand& operand) const {
     return operation_.type == EUType::F || IsSignedInteger(operation_.type) || IsPlain(operand);
 }
@@ -282,7 +282,7 @@ uint32_t CChannelFolding::MakeMove(const SOperand& operand) {
     return ReplaceByCopy(operand.source);
 }
 
-// What readers of the registers may take instead.
+// Notes the constants that readers of the move's registers may take instead.
 uint32_t RecordImmediate(const CVorn4CSALUInstruction& move, CVorn4RegImmedMap& known) {
     if (move.IsPredicated() || !move.IsImmediate(0))
         return kSuccess;

@@ -114,7 +114,7 @@ uint32_t CDoubleEmission::Compute() {
         if (instruction_.Is(DMOV))
             return emitter_.Move(execution, result, first);
         const SNativeOperand second = emitter_.GetDouble(1, index);
-        // The hardware adds source 0 to the product of the others.
+        // "mad" adds source 0 to the product of the others.
         if (instruction_.Is(DMAD))
             return emitter_.Emit(
                 EUOpcode::Mad, execution, result, emitter_.GetDouble(2, index), first, second);
@@ -148,7 +148,7 @@ uint32_t CDoubleEmission::ConvertToDouble() {
     constexpr uint32_t kPerRegister = 4;
     const EUType type = GetSingleType(instruction_.GetAluOpcode());
     SNativeOperand values = emitter_.GetSingle(0, type);
-    // Modifiers are left to the conversion.
+    // The conversion applies the modifiers, not this move.
     values.isNegated = values.isAbsolute = false;
     for (const uint32_t index : {0u, 1u}) {
         const bool isSame = instruction_.Source(0).isScalar || values.IsImmediate();

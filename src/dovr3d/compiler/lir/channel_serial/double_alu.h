@@ -4,7 +4,7 @@
 // DMOVC takes source 1 where source 0, which has 32 bits, is not 0, and source 2 elsewhere; fixed
 // destination 0 is a flag to work with. The conversions have a temporary as destination 1.
 //
-// An instruction has eight channels. `registerCount` is that of their doubles, 2.
+// An instruction has eight channels. `registerCount` is the size of their doubles, 2.
 #pragma once
 
 #include "dovr3d/compiler/lir/channel_serial/alu.h"

@@ -9,7 +9,7 @@ namespace Dovr3D {
 
 class CVorn7CSComparisonDPInstruction final : public CVorn4CSComparisonInstruction {
 public:
-    // `registerCount` is that of the doubles of eight channels, 2.
+    // `registerCount` is the size of the doubles of eight channels, 2.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
         CVorn7CSComparisonDPInstruction*& out) {

@@ -11,7 +11,7 @@ namespace Dovr3D {
 
 class CDoubleEmitter : public CNativeEmitter {
 public:
-    // Instructions of eight channels; for others nothing is emitted.
+    // Serves instructions of eight channels; for others nothing is emitted.
     CDoubleEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
 
     // Calls emit(execution, index) for each register of doubles.
@@ -26,9 +26,10 @@ public:
     SNativeOperand GetPlace(uint32_t destination, uint32_t index) const {
         return GetDestination(destination, index).As(EUType::DF);
     }
-    // Values of 32 bits, with modifiers.
+    // A source with values of 32 bits, with its modifiers.
     SNativeOperand GetSingle(uint32_t source, EUType type) const;
-    // Values of 32 bits that stand where doubles would, for an instruction that converts them.
+    // The values of 32 bits that stand where a register's doubles would, for an instruction that
+    // converts them.
     SNativeOperand GetSpread(const SNativeOperand& registerOfDoubles, EUType type) const;
 
 private:
@@ -38,7 +39,8 @@ private:
     const bool countsDoublewords_;
 };
 
-// Every other doubleword of a register, or of two.
+// Selects every other doubleword: the low halves of doubles, or from the second one on the high
+// halves.
 inline constexpr SEURegion kHalvesOfDoubles = {8, 4, 2};
 
 } // namespace Dovr3D

@@ -35,7 +35,7 @@ uint32_t CVorn7CSJoinDPInstruction::GetValueNumberingHashKey(SValueNumberingKeyH
 uint32_t CVorn7CSJoinDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     constexpr uint32_t kPerRegister = 4;
     CDoubleEmitter emitter(context, *this);
-    // As doublewords: a move of doubles may take denormals for zeros.
+    // The halves are moved as doublewords: a move of doubles may take denormals for zeros.
     for (const uint32_t index : {0u, 1u}) {
         for (const uint32_t half : {0u, 1u}) {
             const SNativeOperand values = emitter.GetSource(half);

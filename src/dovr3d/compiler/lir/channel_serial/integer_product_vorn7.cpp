@@ -20,7 +20,7 @@ public:
 
     uint32_t Multiply();
     uint32_t MultiplyAdd();
-    // The product goes through the destination.
+    // Computes a product with a short factor in the destination, without the accumulator.
     uint32_t MultiplyAddShort();
 
 private:
@@ -47,7 +47,7 @@ bool CProductEmission::HasAccumulator(uint32_t half) const {
     return (instruction_.GetQuarter() + half) % 2 == 0;
 }
 
-// "mul" reads 16 bits of the second factor; an immediate can stand nowhere else.
+// "mul" reads only 16 bits of the second factor, and an immediate can stand nowhere else.
 std::pair<SNativeOperand, SNativeOperand> CProductEmission::GetFactors(uint32_t half) const {
     const SNativeOperand first = emitter_.GetValue(0, type_, half);
     const SNativeOperand second = emitter_.GetValue(1, type_, half);
@@ -137,7 +137,7 @@ uint32_t CVorn7CSALUInstruction::EmitProduct(CVorn4CodeGeneratorContext& context
 
 uint32_t CVorn7CSALUInstruction::EmitMultiplyAdd(CVorn4CodeGeneratorContext& context) const {
     CProductEmission emission(context, *this);
-    // IMAD_32 has a short factor by its meaning.
+    // One factor of IMAD_32 has 16 bits by definition.
     return HasShortFactor() || Is(EAluOpcode::IMAD_32) ? emission.MultiplyAddShort()
                                                        : emission.MultiplyAdd();
 }

@@ -37,7 +37,7 @@ uint32_t CVorn6CSLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeade
 uint32_t CVorn6CSLdInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kBytesShift = 2;
-    constexpr uint32_t kEightChannels = 2; // what the message calls its sizes
+    constexpr uint32_t kEightChannels = 2; // the message's codes for its sizes
     constexpr uint32_t kSixteenChannels = 3;
 
     CNativeEmitter emitter(context, *this);

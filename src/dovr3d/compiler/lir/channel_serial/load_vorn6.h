@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 class CVorn6CSLdInstruction final : public CVorn4LIRInstruction {
 public:
-    // LD_RAW_SRV_VORN6 and LD_STRUCTURED_SRV_VORN6, which differ in name alone.
+    // The opcodes are LD_RAW_SRV_VORN6 and LD_STRUCTURED_SRV_VORN6, which differ in name alone.
     static uint32_t Create(CMultiPoolAllocator& pool, EAluOpcode opcode, uint32_t simdWidth,
         CVorn6CSLdInstruction*& out) {
         return CreateInstruction(out, pool, opcode, simdWidth);
@@ -37,7 +37,7 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    // Of a wider dispatch one instruction reads sixteen.
+    // One instruction reads at most sixteen channels, however wide the dispatch is.
     uint32_t GetChannels() const { return GetSimdWidth() == 8 ? 8 : 16; }
     uint32_t GetRegisterCount() const { return GetChannels() / 8; }
 

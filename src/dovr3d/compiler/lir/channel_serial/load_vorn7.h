@@ -24,7 +24,8 @@ public:
         : CVorn7CSMemoryInstruction(pool, EInstructionKind::ChannelSerialLoadVorn7, opcode,
               operation, simdWidth, options) {}
 
-    // Others may write the memory between two reads, unless it is read-only.
+    // Only reads of read-only memory can stand for one another: elsewhere others may write between
+    // them.
     bool IsValueNumberingCandidate() const override {
         return GetOperation().memory == EMemoryKind::Resource;
     }

@@ -20,7 +20,8 @@ uint32_t CVorn7CSMemoryInstruction::GetValueCount() const {
     return operation_.action == EMemoryAction::Store ? options_.valueCount : operation_.valueCount;
 }
 
-// Where a message may change memory, the pixel mask keeps pixels out that are not drawn.
+// Messages that may change memory have a header in pixel shaders: its pixel mask keeps out the
+// pixels that are not drawn.
 bool CVorn7CSMemoryInstruction::HasMessageHeader() const {
     return operation_.isTyped || (options_.isPixelShader && HasSideEffects());
 }
@@ -65,7 +66,7 @@ CVorn4LIRInstruction::SPayloadElement CVorn7CSMemoryInstruction::LocateInPayload
         .index = position % GetRegisterCount()};
 }
 
-// ---- One addition for all channels
+// ---- One atomic addition for all channels
 
 uint32_t CVorn7CSMemoryInstruction::GetAggregatableAddressCount() const {
     const bool isAddition = operation_.operation == EAtomicOperation::Add ||
@@ -75,7 +76,7 @@ uint32_t CVorn7CSMemoryInstruction::GetAggregatableAddressCount() const {
 
 namespace {
 
-// The operands of the instructions that come with the single addition.
+// The operands of the instructions that surround a single addition for all channels.
 enum ESumSource : uint32_t { kAddedValue, kChannelNumbers, kPixelMask };
 enum ESumDestination : uint32_t { kSum, kTemporary, kIsDrawn };
 enum EOldValueSource : uint32_t { kSumUpToChannel, kOldTotal, kOwnValue, kWhetherDrawn };

@@ -29,15 +29,15 @@ struct SNativeOperand;
 
 struct SMemoryOptions {
     bool isPixelShader = false;
-    // Loads from resources: a source tells which.
+    // Gives a load from a resource a source that tells which one.
     bool hasResourceIndex = false;
-    // Stores: how many components are written, from the first on.
+    // How many components a store writes, from the first on.
     uint32_t valueCount = 0;
 };
 
-// What goes with an atomic operation that serves all channels, in the order of their places: the
-// first two before it, the last behind it. Null where it takes no such instruction; each has one
-// reference for the caller.
+// The instructions that go with an atomic operation that serves all channels, in the order of their
+// places: the first two before the operation, the last behind it. One that it does not need is
+// null; the caller holds one reference to each.
 struct SScalarAtomicParts {
     CVorn4LIRInstruction* channelNumbers = nullptr;
     CVorn4LIRInstruction* sum = nullptr;
@@ -55,15 +55,16 @@ public:
     bool IsAtomicOperation() const { return operation_.action == EMemoryAction::Atomic; }
     bool NeedsPixelMaskSource() const { return options_.isPixelShader && HasMessageHeader(); }
 
-    // How many sources make up the address of an addition that ExpandToScalarAtomic can rewrite; 0
-    // for everything else.
+    // How many sources make up the address, if this is an addition that ExpandToScalarAtomic can
+    // rewrite, else 0.
     uint32_t GetAggregatableAddressCount() const;
-    // The address must be the same in all channels. Leaves the instruction alone, without parts,
-    // when it is none of those, and when it fails.
+    // Makes one addition of those of all channels, whose address must be the same. Instructions
+    // that GetAggregatableAddressCount does not accept stay as they are, without parts; so do those
+    // where this fails.
     uint32_t ExpandToScalarAtomic(const SPlatformDescriptor& descriptor,
         CVorn4ShaderSymbolTable& symbols, SScalarAtomicParts& parts);
-    // Back to one addition for each channel; the parts are no longer needed. No caller reaches
-    // this.
+    // Goes back to one addition for each channel; the parts are no longer needed.
+    // No caller reaches this.
     uint32_t UndoScalarAtomic(const SScalarAtomicParts& parts);
 
     bool HasSideEffects() const override { return operation_.action != EMemoryAction::Load; }
@@ -98,9 +99,9 @@ protected:
 
     const SMemoryOperation& GetOperation() const { return operation_; }
     const SMemoryOptions& GetOptions() const { return options_; }
-    // Registers of one value.
+    // How many registers one value has.
     uint32_t GetRegisterCount() const { return GetSimdWidth() / 8; }
-    // The components that are loaded or stored.
+    // A bit for each component that is loaded or stored.
     virtual uint32_t GetComponentMask() const { return (1u << options_.valueCount) - 1; }
 
     uint32_t SetUpOperands() override;

@@ -1,4 +1,4 @@
-// The messages of loads, stores and atomic operations.
+// Emits the messages of loads, stores and atomic operations.
 
 #include <bit>
 
@@ -15,7 +15,7 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-// Which of a message's channels may reach the memory, in the low bits.
+// The header's element that has, in its low bits, the channels that may reach the memory.
 constexpr uint32_t kMaskElement = 7;
 constexpr uint32_t kChannels = 8;
 constexpr uint32_t kAllChannelsOfMessage = 0xFF;
@@ -36,8 +36,9 @@ uint32_t CVorn7CSMemoryInstruction::GetSurface(const CVorn4CodeGeneratorContext&
     return 0;
 }
 
-// Lets the message's channels in the mask reach the memory, as far as their pixels are drawn. One
-// that stands for all does it whoever is drawn: the sum has left the others out.
+// Lets those of the message's channels that are in the mask `channels` reach the memory, as far as
+// their pixels are drawn. An operation that stands for all channels always does: its sum has left
+// out the pixels that are not drawn.
 void CVorn7CSMemoryInstruction::WriteHeader(
     CNativeEmitter& emitter, const SNativeOperand& header, uint32_t channels) const {
     if (!NeedsPixelMaskSource() || isAggregated_)
@@ -48,7 +49,8 @@ void CVorn7CSMemoryInstruction::WriteHeader(
         emitter.Emit(EUOpcode::And, kWholeRegister, header, pixels,
             Immediate(IsForUpperHalf() ? channels << kChannels : channels));
     } else if (IsForUpperHalf() && !operation_.isTyped) {
-        // Typed messages know for which half of the mask they are.
+        // Typed messages tell in their descriptor for which half of the mask they are; others must
+        // have it in the low bits.
         emitter.Emit(EUOpcode::Shr, kWholeRegister, header, pixels, Immediate(kChannels));
     } else {
         emitter.Move(kWholeRegister, header, pixels);
@@ -102,7 +104,7 @@ CVorn7CSMemoryInstruction::SMessage CVorn7CSMemoryInstruction::DescribeMessage(
 uint32_t CVorn7CSMemoryInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
-    // Whatever else runs in all channels, only those switched on may change memory.
+    // Even where an instruction runs in all channels, only those switched on may change memory.
     const SExecution execution = {.channels = isAggregated_ ? kChannels : GetSimdWidth(),
         .mask = HasSideEffects() && !isAggregated_ ? EMask::Active : EMask::Own};
 
@@ -112,7 +114,7 @@ uint32_t CVorn7CSMemoryInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     for (uint32_t i = 0; i < firstValue; ++i)
         payload.AddSource(execution, i);
     if (isAggregated_) {
-        // The last channel has the sum of all.
+        // The last channel's sum includes the values of all others.
         emitter.Move(kOnce, payload.GetNext(),
             emitter.GetSource(firstValue, GetRegisterCount() - 1)
                 .Skip(kChannels - 1)

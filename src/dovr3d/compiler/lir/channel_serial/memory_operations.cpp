@@ -16,7 +16,7 @@ struct SPlace {
     bool isTyped;
     uint8_t addressCount;
 };
-// The order of the opcodes of each atomic operation.
+// Every atomic operation has an opcode for each of these places, in this order.
 constexpr SPlace kAtomicPlaces[] = {
     {WritableResource, false, 1},
     {WritableResource, false, 2},
@@ -53,7 +53,7 @@ constexpr SAtomicFamily kAtomicFamilies[] = {
     {ATOMIC_XOR_RAW_UAV, EAtomicOperation::Xor},
 };
 
-// No family lacks a place.
+// The distances between opcodes show that no atomic operation lacks a place.
 constexpr uint32_t GetDistance(EAluOpcode first, EAluOpcode last) {
     return static_cast<uint32_t>(last) - static_cast<uint32_t>(first);
 }
@@ -92,7 +92,7 @@ std::optional<SMemoryOperation> GetMemoryOperation(EAluOpcode opcode) {
         return other->operation;
 
     for (const SAtomicFamily& family : kAtomicFamilies) {
-        // Wraps around for the opcodes before the family.
+        // The difference wraps around for opcodes before the family.
         const uint32_t index = static_cast<uint32_t>(opcode) - static_cast<uint32_t>(family.first);
         if (index >= std::size(kAtomicPlaces))
             continue;

@@ -14,25 +14,25 @@ enum class EMemoryAction : uint8_t { Load, Store, Atomic };
 enum class EMemoryKind : uint8_t {
     Resource,
     WritableResource,
-    Counter,     // that goes with a writable resource
-    GroupMemory, // shared by the thread group
+    Counter,     // the counter that goes with a writable resource
+    GroupMemory, // the memory that a thread group shares
 };
 
 struct SMemoryOperation {
     EMemoryAction action;
     EMemoryKind memory;
-    // What was read, or what an atomic operation found.
+    // Whether the shader gets back what was read, or what an atomic operation found.
     bool hasAnswer = false;
-    // Texels at up to three coordinates. Otherwise doublewords at a byte address, or at an offset
-    // in the element of an index.
+    // Typed operations access texels at up to three coordinates; others access doublewords at a
+    // byte address, or at an element's index and the offset in that element.
     bool isTyped = false;
     uint8_t addressCount = 1;
-    // Of an atomic operation.
+    // Tells which atomic operation it is; other actions leave it alone.
     EAtomicOperation operation{};
     uint8_t valueCount = 0;
 };
 
-// None for opcodes of other classes.
+// Answers nothing for opcodes that are no load, store or atomic operation.
 std::optional<SMemoryOperation> GetMemoryOperation(EAluOpcode opcode);
 
 } // namespace Dovr3D

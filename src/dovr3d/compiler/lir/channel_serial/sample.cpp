@@ -35,14 +35,15 @@ CVorn6CSSampleInstruction::CVorn6CSSampleInstruction(CMultiPoolAllocator& pool,
 
 namespace {
 
-// What a descriptor's message length can say.
+// The greatest length that a message's descriptor can tell.
 constexpr uint32_t kLongestMessage = 15;
 
 constexpr ESampleParameter Next(ESampleParameter first, uint32_t distance) {
     return static_cast<ESampleParameter>(static_cast<uint32_t>(first) + distance);
 }
 
-// Of `count` coordinates: all along x, then all along y, or both directions of each.
+// Lists the gradients of `count` coordinates: all along x, then all along y, or both directions of
+// each.
 void AddGradients(uint32_t count, bool areInPairs, ESampleParameter*& end) {
     for (uint32_t i = 0; i < 2 * count; ++i) {
         const uint32_t gradient = areInPairs ? i : 2 * (i % count) + i / count;
@@ -87,7 +88,8 @@ uint32_t CVorn6CSSampleInstruction::SetUpOperands() {
     if ((HasDynamicSurfaceIndex() && !HasPayloadDestination()) || !ListSourceParameters())
         return kInvalidRequest;
 
-    // A message in general registers gives up its header once it is clear who needs the answer.
+    // A message in general registers begins with a header and gives it up once it is clear which
+    // components somebody reads.
     hasHeader_ = HasPayloadDestination() ? !isScalar : NeedsMessageHeader();
     uint32_t room = HasPayloadDestination() || isScalar ? operation_.leastRoom : 0;
     for (uint32_t i = 0; i < GetParameterCount(); ++i)
@@ -149,7 +151,7 @@ bool CVorn6CSSampleInstruction::NeedsMessageHeader() const {
            options_.gatherChannel || operation_.message == ESamplerMessage::SampleInfo;
 }
 
-// ---- What it is told
+// ---- Modifiers
 
 template <class Set>
 void CVorn6CSSampleInstruction::ForEachCoordinate(Set set) {
@@ -176,21 +178,22 @@ void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
         FindSampleParameter(sourceParameters_, ESampleParameter::Reference), absolute);
 }
 
-// ---- What the passes ask
+// ---- What the optimisation passes ask
 
 bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
     return TakesLevelFromNeighbours(operation_.message);
 }
 
-// The neighbours' coordinates go into the message, too. Which pixels are left is answered once for
-// all channels.
+// The neighbours' coordinates are in the message, too, whether they run or not. SAMPLE_KILLPIX
+// answers once for all channels which pixels are left.
 bool CVorn6CSSampleInstruction::WritesAllChannels(uint32_t destination) const {
     return (DependsOnNeighbours() && destination == GetPayloadDestination()) ||
            (Is(SAMPLE_KILLPIX) && destination == 0) ||
            CVorn4LIRInstruction::WritesAllChannels(destination);
 }
 
-// A component that is not answered leaves its register as it was.
+// Where a component is not answered its register stays as it was, so equal sources need not have
+// equal results.
 bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
     return CVorn4LIRInstruction::IsFullValueNumberingCandidate() &&
            (channelMask_ == kAllChannels || options_.registerCount != 1);
@@ -218,10 +221,10 @@ uint32_t CVorn6CSSampleInstruction::GetValueNumberingHashKey(
 
 uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
     const CRegisterSet& live, const CRegisterSet&, CVorn4SSAMappingTable& table) {
-    // The header tells the sampler what not to answer.
+    // Only with a header can a message tell the sampler which components not to answer.
     if (!hasHeader_)
         return kSuccess;
-    // Only values of two registers close up.
+    // Components that are answered close up only where values have two registers.
     const bool isPacked = options_.registerCount > 1;
     const uint32_t mask =
         channelMask_ & FindLiveComponents(*this, isPacked ? channelMask_ : kAllChannels,
@@ -236,7 +239,7 @@ uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
 
 uint32_t CVorn6CSSampleInstruction::DropHeader(CVorn4SSAMappingTable& table) {
     return ChangeOperands(table, [&] {
-        // The source stays, without a register.
+        // The header stays among the sources, without a register.
         RemoveReadRegister(Source(GetSourceCount() - 1).offset);
         RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
         hasHeader_ = false;
@@ -246,7 +249,7 @@ uint32_t CVorn6CSSampleInstruction::DropHeader(CVorn4SSAMappingTable& table) {
 uint32_t CVorn6CSSampleInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
     replacement = nullptr;
-    // From the last to the first: what an immediate replaces is gone.
+    // The loop runs from the last source to the first: one that an immediate replaces is gone.
     for (uint32_t i = GetSourceCount() - hasHeader_; i-- > 0;) {
         const auto value = GetConstant(i, GetSourceType(i), known);
         const uint32_t result = value ? ReplaceSourceByImmediate(i, *value, table) : kSuccess;

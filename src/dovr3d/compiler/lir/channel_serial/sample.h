@@ -32,18 +32,20 @@ struct SNativeOperand;
 struct SSampleOperation;
 
 struct SSampleOptions {
-    // Registers of one value: 1 for 8 channels, 2 for 16.
+    // The size of one value: 1 register for 8 channels, 2 for 16.
     uint32_t registerCount = 1;
-    // With the layer of an array.
+    // The count includes the layer of an array.
     uint32_t coordinateCount = 1;
     bool isArray = false;
-    // Sources tell the resource and the sampler. From generation 7 on.
+    // These two give the instruction a source each that tells the resource or the sampler. From
+    // generation 7 on.
     bool hasResourceIndex = false;
     bool hasSamplerIndex = false;
     STexelOffsets offsets{};
-    // The components that the shader asks for.
+    // The components of the answer that the shader asks for.
     uint8_t writeMask = kAllChannels;
-    // Which component GATHER4… collect, where it is not the first. From generation 7 on.
+    // The component that the GATHER4… opcodes collect, where it is not the first. From generation 7
+    // on.
     std::optional<uint32_t> gatherChannel{};
 };
 
@@ -58,28 +60,29 @@ public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SSampleOptions& GetOptions() const { return options_; }
 
-    // The resource is one of those that the shader may write.
+    // Tells that the resource is one of those that the shader may write.
     void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
 
-    // Modifiers of all that the shader's address operand brings, level and bias included, and of
-    // the reference. Each source has its own besides. No caller reaches this.
+    // These set modifiers for everything that the shader's address operand brings, level and bias
+    // included, and for the reference. Each source has modifiers of its own besides.
+    // No caller reaches this.
     void SetCoordinateNegate(bool negate);
     void SetCoordinateAbsolute(bool absolute);
     void SetReferenceNegate(bool negate);
     void SetReferenceAbsolute(bool absolute);
 
-    // None for the indices and the header.
+    // Answers ESampleParameter::None for the indices and the header.
     ESampleParameter GetSourceParameter(uint32_t source) const {
         return source < GetParameterCount() ? sourceParameters_[source] : ESampleParameter::None;
     }
-    // Where the source's first register stands in the payload, behind the header.
+    // The place of the source's first register in the payload, counted from the end of the header.
     uint32_t GetPayloadPosition(uint32_t source) const {
         return GetMessagePlace(source) * options_.registerCount;
     }
-    // Whether the message cannot do without one.
+    // Whether the message cannot do without a header.
     bool NeedsMessageHeader() const;
-    // The components that are answered. Those dropped keep their place when a value has one
-    // register.
+    // A bit for each component that is answered. Components that were dropped keep their place when
+    // a value has one register.
     uint32_t GetChannelMask() const { return channelMask_; }
 
     bool IsChannelSerialSample() const override { return true; }
@@ -102,7 +105,8 @@ protected:
     SPayloadElement LocateInPayload(uint32_t position) const override;
     // From generation 7 on the message is built in general registers.
     bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
-    // Among the message's parameters, the place of a source's and back again.
+    // Translate the number of a source into its place among the message's parameters, and back
+    // again.
     uint32_t GetMessagePlace(uint32_t source) const;
     uint32_t FindSource(uint32_t place) const;
     uint32_t DropHeader(CVorn4SSAMappingTable& table);
@@ -121,7 +125,7 @@ private:
 
     const SSampleOperation& operation_;
     SSampleOptions options_;
-    // Of the first sources; the others bring indices and the header.
+    // What each of the first sources brings; the others bring indices and the header.
     CSampleParameters sourceParameters_{};
     uint32_t channelMask_ = kAllChannels;
     bool isWritableResource_ = false;

@@ -1,4 +1,5 @@
-// The message of a sample: a header perhaps, the parameters in the message's order, then the send.
+// Emits the message of a sample: a header perhaps, the parameters in the message's order, then the
+// send.
 
 #include <algorithm>
 
@@ -19,7 +20,7 @@ using EMask = CNativeEmitter::EMask;
 
 } // namespace
 
-// The sampler takes what is missing at the end as 0.
+// Zeros at the end of a message need not be sent: the sampler takes missing parameters as 0.
 uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
     for (uint32_t i = 0; i < GetParameterCount(); ++i) {
@@ -30,7 +31,7 @@ uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
 }
 
 uint32_t CVorn6CSSampleInstruction::GetSurface(const CVorn4CodeGeneratorContext& context) const {
-    // The samples that are drawn to.
+    // SAMPLEINFO_RAST_UINT asks about the samples of the render target.
     if (Is(SAMPLEINFO_RAST_UINT))
         return context.GetRenderTargetBindingTableIndex(0);
     return isWritableResource_ ? context.GetUavBindingTableIndex(GetResourceIndex())
@@ -53,7 +54,8 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     const SExecution execution = {
         .channels = 8 * options_.registerCount, .isSecondPart = (GetFlags() & kUpperHalf) != 0};
 
-    // The sampler takes gradients from neighbours, also from those that a branch has turned off.
+    // The sampler compares the coordinates of neighbouring pixels, also of those that a branch has
+    // turned off, so they are copied in every channel.
     SExecution copy = execution;
     if (DependsOnNeighbours())
         copy.mask = EMask::All;
@@ -99,7 +101,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     return emitter.GetResult();
 }
 
-// Asks once for all channels, in the vector form: the answer is one register.
+// Asks once for all channels, with the sampler's message for vectors: the answer is one register.
 uint32_t CVorn6CSSampleInstruction::EmitScalarQuery(CVorn4CodeGeneratorContext& context) const {
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);

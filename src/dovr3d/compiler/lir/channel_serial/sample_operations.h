@@ -15,25 +15,27 @@ struct SSampleOperation {
 
     EAluOpcode opcode;
     ESamplerMessage message;
-    // How many it may have; none for questions that don't depend on a place.
+    // How many coordinates an instruction may have; none for questions that don't depend on a
+    // place.
     struct SRange {
         uint8_t fewest = 0;
         uint8_t most = 0;
     };
     SRange coordinates{};
-    // What the sources bring behind the coordinates and their gradients.
+    // What the sources behind the coordinates and their gradients bring.
     std::array<ESampleParameter, 3> values{};
     EExists exists = EExists::Always;
     bool hasGradients = false;
-    // Sixteen channels take two instructions.
+    // The message serves eight channels only; sixteen take two instructions.
     bool isForEightChannels = false;
-    // Registers of a value that the answer has.
+    // How many values the answer has for each channel.
     uint8_t answerLength = 4;
-    // Of parameters, in a payload of general registers, however few are sent.
+    // How many parameters a payload of general registers has room for at least, even if fewer are
+    // sent.
     uint8_t leastRoom = 0;
 };
 
-// Null for an opcode that the generation lacks.
+// Answers null for an opcode that the generation lacks.
 const SSampleOperation* FindSampleOperation(EAluOpcode opcode, uint32_t generation);
 
 } // namespace Dovr3D

@@ -24,7 +24,7 @@ uint32_t CVorn7CSSampleInstruction::DropUnneededPartialWriteSources(
     const CRegisterSet& live, const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) {
     if (HasMessageHeader() && !NeedsMessageHeader() && isHeaderUnneeded_)
         return DropHeader(table);
-    // Answers of one register for a component don't get shorter.
+    // Leaving components out does not shorten an answer in which each has one register.
     if (GetOptions().registerCount == 1)
         return kSuccess;
     return CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(live, liveFlags, table);

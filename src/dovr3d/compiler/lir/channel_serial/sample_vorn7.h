@@ -12,20 +12,21 @@ public:
 
     uint32_t GetPayloadDestination() const override { return 1; }
     // A payload that is written in every channel may not share registers with a value that only the
-    // running ones have.
+    // channels that run have.
     bool AssemblesPayload() const override { return !IsNoMask(); }
     bool HasSourceDestinationConflict() const override { return true; }
     bool AcceptsCopyPropagation() const override { return false; }
 
-    // Which instruction of the shader it belongs to; 0 for none. Neighbours of one instruction that
-    // write different registers are flagged: the thread sends them without a break.
+    // The number of the shader's instruction that this message is a part of; 0 for none.
+    // Neighbouring messages of one group that write different registers are flagged, so that the
+    // thread sends them without a break.
     uint32_t GetMessageGroup() const override { return messageGroup_; }
     void SetMessageGroup(uint32_t value) override { messageGroup_ = value; }
     bool IsUninterrupted() const override { return isUninterrupted_; }
     void SetUninterrupted(bool flag) override { isUninterrupted_ = flag; }
 
-    // ---- The header, which costs a register and two moves, goes unless it is needed: to shorten
-    // the answer it must leave out two of four components.
+    // ---- Dropping the header. It costs a register and two moves, and pays only if it lets the
+    // sampler leave out at least two of four components.
 
     bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const override;
     void RecordLiveWrittenRegisters(const CRegisterSet& live) override;

@@ -28,7 +28,7 @@ uint32_t CVorn6CSStoreInstruction::SetUpOperands() {
 uint32_t CVorn6CSStoreInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kHalf = 8;
-    constexpr uint32_t kTexels = 5; // of the kind that writes render targets
+    constexpr uint32_t kTexels = 5; // the code for texels in messages that write render targets
 
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
@@ -40,7 +40,7 @@ uint32_t CVorn6CSStoreInstruction::EmitCode(CVorn4CodeGeneratorContext& context)
     for (uint32_t i = kHeader + 1; i < kSources; ++i)
         payload.AddSource(execution, i);
     emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
-    // The header begins with a bit for each texel to be written.
+    // The header's first word has a bit for each texel to be written.
     emitter.Emit(EUOpcode::Shr, kOnce, header.As(EUType::UW),
         emitter.GetFlag(FixedSourceRegister(0)), Immediate(isUpperHalf ? kHalf : 0, EUType::UW));
 

@@ -14,7 +14,7 @@ namespace Dovr3D {
 
 class CVorn6CSStoreInstruction final : public CVorn4LIRInstruction {
 public:
-    // STORE_UAV_TYPED.
+    // The opcode is STORE_UAV_TYPED.
     static uint32_t Create(CMultiPoolAllocator& pool, EAluOpcode opcode, uint32_t simdWidth,
         CVorn6CSStoreInstruction*& out) {
         return CreateInstruction(out, pool, opcode, simdWidth);

@@ -27,7 +27,7 @@ uint32_t CVorn7CommonDebugInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
         encoder.SetDestinationChannelEnables(writeMask);
     };
 
-    // The components that stay come from the register that held the value before.
+    // Components that are not written keep their old value, which another register may hold.
     if (GetAddedSourceCount()) {
         const uint32_t source = GetSourceCount() - GetAddedSourceCount();
         const auto old = SourceRegisters(source);

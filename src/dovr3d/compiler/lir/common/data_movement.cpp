@@ -28,7 +28,7 @@ CVorn4CommonDataMovementInstruction::CVorn4CommonDataMovementInstruction(CMultiP
           pool, EInstructionKind::DataMovement, static_cast<uint32_t>(opcode), simdWidth),
       options_(options) {}
 
-// ---- What it is
+// ---- What kind of instruction it is
 
 bool CVorn4CommonDataMovementInstruction::IsMessage() const {
     return GetCommonOpcode() <= WRITEBLOCKSCRATCHREG || Is(READDUALINSTANCEINPUTSCRATCHREG) ||
@@ -80,7 +80,7 @@ bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
 }
 
 bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
-    // These depend on which channels run, or change how others compute.
+    // The opcodes excluded here depend on which channels run, or change how others compute.
     return CVorn4LIRInstruction::IsPlainComputation() && !HasFixedRegisters() &&
            !Is(ACTIVE_CHANNEL_MASK) && !Is(GET_ACTIVE_CHANNEL) &&
            !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
@@ -97,7 +97,7 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
     case COPYFLAG:
     case USEREG:
         return false;
-    // Their destination is written before the last source is read.
+    // These opcodes write their destination before they read the last source.
     case LOADSCATTEREDCONSTANT:
     case LOADDUALCONSTANT:
     case LOADBLOCKCONSTANT:
@@ -139,7 +139,7 @@ uint32_t CVorn4CommonDataMovementInstruction::GetMaskedPlacement(uint32_t destin
     return hasParts ? CVorn4LIRInstruction::GetMaskedPlacement(destination) : kWholePlacement;
 }
 
-// ---- What is known of its values
+// ---- Which results are known to be multiples of a number
 
 void CVorn4CommonDataMovementInstruction::UpdateNonMultipleSet(
     uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const {
@@ -216,7 +216,8 @@ uint32_t MarkElements(SConstantBufferBlockDesc& description, uint32_t rowWidth, 
 uint32_t CVorn4CommonDataMovementInstruction::FillConstantAccess(
     uint32_t rowWidth, SConstantBufferBlockDesc& out) const {
     out = {.slot = constantBuffer_};
-    // Of the two constants that fill a whole register only the first one is asked for.
+    // A whole register holds two constants, of which only the first one is asked for. At width 4
+    // each register holds one.
     const uint32_t count = GetSimdWidth() == 4 ? Destination(0).count : 1;
     return MarkElements(out, rowWidth, static_cast<int32_t>(GetImmediate(0)), count);
 }
@@ -237,7 +238,7 @@ uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
     return MarkElements(description, rowWidth, offset, GetSimdWidth() == 4 ? count / 2 : count);
 }
 
-// ---- The form for all channels at once
+// ---- The form that runs once for all channels
 
 uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
     const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {
@@ -248,7 +249,7 @@ uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
         passState.uniformMark = SPassState::kScalarForm;
         return kSuccess;
     }
-    // Only a movement from one register to another has such a form.
+    // Only movements from one register to another have a form that runs once.
     if (!GetSourceCount() || !Source(0).count || !GetDestinationCount() || !Destination(0).count)
         return kInvalidRequest;
     const uint32_t result = Create(GetPool(), descriptor, GetCommonOpcode(), 8, 1, out);

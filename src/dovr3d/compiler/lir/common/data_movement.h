@@ -30,16 +30,17 @@ enum class EUSharedFunction : uint32_t;
 
 // What an instruction needs to know to lay out its operands.
 struct SDataMovementOptions {
-    // Registers of one value: of the destination, of a written value, of an offset for each
-    // channel.
+    // The size of one value: of the destination, of a written value, of an offset for each channel.
     uint32_t registerCount = 1;
-    // LOADINDIRECTINPUT and INPUTLOOKUPTABLE: how many input registers can be reached, and how many
-    // registers hold their table for each register of a value.
+    // For LOADINDIRECTINPUT and INPUTLOOKUPTABLE: how many input registers can be reached, and how
+    // many registers hold their table for each register of a value.
     uint32_t inputCount = 0;
     uint32_t tableRegisterCount = 0;
-    // Constant loads: the last source tells from which buffer. From generation 7 on.
+    // Gives a constant load a last source that tells from which buffer it reads. From generation 7
+    // on.
     bool hasDynamicSurfaceIndex = false;
-    // WRITEBLOCKSCRATCHREG_I: room for one register more in the payload. From generation 7 on.
+    // Gives the payload of a WRITEBLOCKSCRATCHREG_I room for one register more. From generation 7
+    // on.
     bool hasLongPayload = false;
 };
 
@@ -65,27 +66,28 @@ public:
 
     uint32_t GetConstantBuffer() const { return constantBuffer_; }
     void SetConstantBuffer(uint32_t buffer) { constantBuffer_ = buffer; }
-    // Scattered loads: which component of the constant.
+    // The component of the constant that a scattered load reads.
     uint32_t GetConstantOffset() const { return constantOffset_; }
     void SetConstantOffset(uint32_t component) { constantOffset_ = component; }
-    // Dual loads: the halves of the register take different constants, whose offsets are immediates
-    // 0 and 1.
+    // Whether the halves of the register take different constants in a dual load. Their offsets are
+    // immediates 0 and 1.
     bool HasDualOffsets() const { return hasDualOffsets_; }
     void SetDualOffsets(bool hasDualOffsets) { hasDualOffsets_ = hasDualOffsets; }
-    // Which components of the constants somebody reads.
+    // The components of the constants that somebody reads.
     uint8_t GetComponentMask() const { return componentMask_; }
     void SetComponentMask(uint8_t mask) { componentMask_ = mask; }
 
     // Describe what the load reads, in rows of this many constants: without an index register, with
-    // one, and as it would be with another offset. 2 for a width of 0 or beyond the record's room.
+    // one, and as it would be with another offset. They answer 2 when the width is 0 or greater
+    // than the record's mask.
     uint32_t FillConstantAccess(uint32_t rowWidth, SConstantBufferBlockDesc& out) const;
     uint32_t FillConstantBlockAccess(uint32_t rowWidth, uint32_t indexRegister, uint8_t swizzle,
         SConstantBufferBlockDesc& out) const;
     uint32_t FillConstantRange(
         uint32_t rowWidth, int32_t offset, SConstantBufferBlockDesc& description) const;
 
-    // ---- Scratch reads: how many writes to indexed temporaries (0), to indexed outputs (1) and
-    // for spilled values (2) the translator had made before this read.
+    // ---- For reads of scratch memory: how many writes to indexed temporaries (array), to indexed
+    // outputs and for spilled values the translator had made before.
 
     void SetArrayWriteCount(uint32_t count) { writeCounts_[0] = count; }
     void SetOutputWriteCount(uint32_t count) { writeCounts_[1] = count; }
@@ -93,16 +95,18 @@ public:
 
     // ---- Operands
 
-    // A destination without registers gets some first. No caller reaches this, nor the next.
+    // Gives a destination without registers some first. No caller reaches this, nor the next
+    // function.
     void SetDestinationFromTemporary(uint32_t destination, CTemporaryRegister& temporary);
     void SetSourceFromTemporary(
         uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);
-    // The registers stay as they are: SSA naming leaves them alone, and no pass carries a copy's
-    // value past the copy. For registers that others write or read behind the passes' back.
+    // Fixed registers stay as they are: SSA naming leaves them alone, and no pass carries a copy's
+    // value past the copy. Needed for registers that others write or read behind the passes' back.
     void SetFixedRegisters(bool areFixed) { hasFixedRegisters_ = areFixed; }
 
-    // The form that runs once for all channels: up to 8 channels the instruction itself changes and
-    // `out` is null, a wider one is answered anew with one reference.
+    // Makes a form of the instruction that runs once for all channels. An instruction of up to 8
+    // channels changes itself, and `out` is null; for a wider one `out` is a new instruction with
+    // one reference.
     uint32_t CreateScalarVariant(
         const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out);
 
@@ -130,7 +134,7 @@ public:
     bool IsDualOrBlockConstantLoad() const override;
     bool IsReplicateComponent() const override { return Is(ECommonOpcode::REPLICATECOMPONENT); }
     bool IsReplicateVector() const override { return Is(ECommonOpcode::REPLICATEVECTOR); }
-    // Blocks are written from whole registers.
+    // Writes of blocks take whole registers, which a copy's source need not fill.
     bool AcceptsCopyPropagation() const override {
         return !IsBetween(GetCommonOpcode(), ECommonOpcode::WRITEBLOCKSCRATCHREG_SPILL_I,
             ECommonOpcode::WRITEBLOCKSCRATCHREG);
@@ -140,22 +144,23 @@ public:
     bool HasMessageHeader() const override;
     bool IsPlainComputation() const override;
     bool CanMoveAcrossBarrier(const SBlockContents& contents) const override;
-    // Blocks of memory.
+    // Loads of blocks write their registers whole, whichever channels run.
     bool WritesAllChannels(uint32_t destination) const override;
     uint32_t GetMaskedPlacement(uint32_t destination) const override;
     void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    // Copies pass on what is known of their sources; they are never replaced.
+    // Lets the readers of a copy know what is known of its source. The copy itself is never
+    // replaced.
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
     // ---- What the generations do differently
 
-    // The last destination is the message's payload.
+    // Whether the message's payload is the last destination.
     virtual bool HasPayloadDestination() const { return false; }
-    // Which cache serves the message's reads.
+    // Tells which cache serves the message's reads.
     virtual EUDataPort GetDataPortTarget(const CVorn4CodeGeneratorContext& context) const;
     virtual EUSharedFunction GetWriteSharedFunctionId() const;
 

@@ -28,12 +28,12 @@ constexpr uint32_t kRowsPerRegister = 2;
 constexpr uint32_t kDoublewordsPerRow = 4;
 constexpr uint32_t kDoublewordsPerRegister = kRowsPerRegister * kDoublewordsPerRow;
 
-// What the messages call their sizes.
+// The codes by which messages tell their sizes.
 enum class EBlockSize : uint32_t { LowerRow, UpperRow, OneRegister, TwoRegisters, FourRegisters };
 enum class EScatteredSize : uint32_t { EightChannels = 2, SixteenChannels = 3 };
 enum class EDualSize : uint32_t { OneRow = 0, FourRows = 2 };
 
-// Emits the one message, or the several, of a movement.
+// Emits the message, or the several messages, of one movement.
 class CMessageEmission {
 public:
     CMessageEmission(
@@ -48,7 +48,7 @@ public:
 private:
     bool Is(ECommonOpcode opcode) const { return instruction_.Is(opcode); }
 
-    // Operands without the header, in the order of data_movement.h.
+    // Numbers the operands without the header, in the order of data_movement.h.
     SNativeOperand GetOperand(uint32_t operand, uint32_t index = 0) const {
         return emitter_.GetSource(headerLength_ + operand, index);
     }
@@ -57,23 +57,24 @@ private:
     }
     uint32_t GetSurface() const;
 
-    // Register 0 is the header, if there is one.
+    // Payload register 0 is the header, if there is one.
     SNativeOperand GetPayload(uint32_t index, EUType type = EUType::UD) const {
         return emitter_.GetPayload(payload_ + index, type);
     }
     SNativeOperand GetOffsets() const { return GetPayload(headerLength_, EUType::D); }
     void WriteHeader();
-    // Where an answer goes: whole registers of the hardware.
+    // A register that takes an answer: the whole hardware register of a destination.
     SNativeOperand GetResponse(uint32_t index) const {
         return GeneralRegister(
             context_.GetRegisterNumber(instruction_.DestinationRegisters(0)[index]));
     }
-    // Answers what the send takes as its descriptor.
+    // Answers the operand that the send takes as its descriptor.
     SNativeOperand LoadDescriptor(uint32_t descriptor);
     void Read(const SExecution& execution, SDataPortRead message, const SNativeOperand& response);
     void Write(const SExecution& execution, SDataPortWrite message);
 
-    // One or two registers of a value, for 8 or 16 channels.
+    // The part of a value that one scattered message moves: one or two registers, for 8 or 16
+    // channels.
     struct SPiece {
         uint32_t index;
         uint32_t registers;
@@ -87,8 +88,8 @@ private:
 
     struct SBlock {
         uint32_t index;
-        uint32_t count;     // of the compiler's registers
-        uint32_t registers; // of the hardware's
+        uint32_t count;     // the compiler's registers
+        uint32_t registers; // the hardware's registers
         SExecution execution;
         EBlockSize size;
     };
@@ -97,7 +98,7 @@ private:
     void ReadBlocks(std::optional<uint32_t> base);
     void WriteBlocks(std::optional<uint32_t> base);
 
-    // For the lower and the upper half of a register.
+    // The offsets for the lower and the upper half of a register.
     struct SDualOffsets {
         uint32_t lower;
         uint32_t upper;
@@ -115,10 +116,10 @@ private:
     CVorn4CommonDataMovementInstruction& instruction_;
     CNativeEmitter emitter_;
     const uint32_t payload_;
-    const uint32_t headerLength_; // 0 without one
-    // At width 4 two of the compiler's registers share one of the hardware's.
+    const uint32_t headerLength_; // 0 without a header
+    // At width 4 two of the compiler's registers share one hardware register.
     const bool hasHalfRegisters_;
-    // What a0.0 holds once the first message is out.
+    // The descriptor that a0.0 holds, once the first message with a computed one is out.
     std::optional<uint32_t> loadedDescriptor_;
 };
 
@@ -173,13 +174,13 @@ uint32_t CMessageEmission::Emit() {
     return emitter_.GetResult();
 }
 
-// ---- What all messages have
+// ---- What all messages need
 
 uint32_t CMessageEmission::GetSurface() const {
-    // Stands for the thread's own scratch memory.
+    // This surface stands for the thread's own scratch memory.
     constexpr uint32_t kScratchMemory = 255;
 
-    // An index that the kernel computes counts from the first buffer.
+    // A buffer index that the kernel computes counts from the first buffer.
     if (instruction_.IsConstantLoad()) {
         return context_.GetConstantBufferBindingTableIndex(
             instruction_.HasDynamicSurfaceIndex() ? 0 : instruction_.GetConstantBuffer());
@@ -262,8 +263,8 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
         return;
     }
 
-    // A fill reads whole registers, of which each channel takes its own doubleword. Until it comes
-    // the channel's number stands where it goes.
+    // A fill reads whole registers, and each channel takes its own doubleword of them. Until the
+    // answer comes, its registers hold the channels' numbers.
     for (uint32_t i = 0; i < piece.registers; ++i) {
         const SNativeOperand place = GetPayload(headerLength_ + i, EUType::D);
         const SNativeOperand numbers = GetResponse(piece.index + i);
@@ -302,7 +303,8 @@ void CMessageEmission::ReadScattered() {
 
 void CMessageEmission::WriteScattered() {
     constexpr uint32_t kValue = 1;
-    // What all channels share is a single element, or none at all.
+    // The width tells how many registers to write: a value that all channels share has a single
+    // element, or none if it is an immediate.
     const uint32_t count = instruction_.GetSimdWidth() > 8 ? 2 : 1;
     WriteHeader();
     for (uint32_t i = 0; i < count;) {
@@ -321,7 +323,7 @@ void CMessageEmission::WriteScattered() {
 
 CMessageEmission::SBlock CMessageEmission::GetBlock(
     std::span<const uint32_t> registers, uint32_t index) const {
-    // As many as follow each other in the hardware.
+    // Counts the registers that follow each other in the hardware, too.
     const auto countRun = [&](uint32_t most) {
         uint32_t count = 1;
         while (count < most && index + count < registers.size() &&
@@ -331,7 +333,8 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
     };
 
     if (hasHalfRegisters_) {
-        // Only the lower half of a register's channels runs at this width.
+        // In kernels of width 4 only the lower half of a register's channels runs, so blocks are
+        // moved in all channels.
         const bool isUpper = context_.GetSubRegister(registers[index]) != 0;
         const uint32_t count = isUpper ? 1 : countRun(2);
         return {.index = index,
@@ -343,7 +346,8 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
                                : EBlockSize::LowerRow};
     }
 
-    // Where the channels mask what is moved, a message has no more registers than they have.
+    // Where only running channels may be moved, one message moves no more registers than the
+    // instruction's channels fill.
     const bool inAllChannels = instruction_.IsConstantLoad() || instruction_.IsNoMask();
     const bool hasPair = instruction_.GetSimdWidth() > 8 && index % 2 == 0;
     uint32_t most = inAllChannels ? 4 : hasPair ? 2 : 1;
@@ -361,7 +365,7 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
 }
 
 void CMessageEmission::WriteBlockOffset(const SBlock& block, std::optional<uint32_t> base) {
-    constexpr uint32_t kOffsetElement = 2; // of the header
+    constexpr uint32_t kOffsetElement = 2; // of the message's header
     const uint32_t rowsPerRegister = hasHalfRegisters_ ? 1 : kRowsPerRegister;
     const uint32_t offset = instruction_.GetImmediate(0);
     const uint32_t first = instruction_.IsConstantLoad() ? offset : offset * rowsPerRegister;
@@ -396,7 +400,7 @@ void CMessageEmission::WriteBlocks(std::optional<uint32_t> base) {
     for (uint32_t i = 0; i < registers.size();) {
         const SBlock block = GetBlock(registers, i);
         WriteBlockOffset(block, base);
-        // Whole registers of the hardware: the message picks the half.
+        // The payload takes whole hardware registers: the message picks the half.
         const uint32_t first = context_.GetRegisterNumber(registers[i]);
         for (uint32_t k = 0; k < block.registers; k += 2) {
             emitter_.Move({.channels = block.registers > 1 ? 16u : 8u, .mask = EMask::All},
@@ -430,7 +434,7 @@ void CMessageEmission::WriteDualOffsets(
         lower = GetOperand(*index).As(EUType::D);
         if (!source.isScalar)
             lower = lower.Skip(GetSelector(source.swizzle, 0));
-        // Each half has an index of its own unless one serves both.
+        // Each half of a register has an index of its own unless one serves both.
         const bool isShared = source.isScalar || hasHalfRegisters_ || instruction_.HasDualOffsets();
         upper = (isShared ? lower : lower.Skip(4)).ForAllChannels();
         both = isShared ? lower.ForAllChannels() : lower.In({4, 4, 0});
@@ -456,7 +460,8 @@ void CMessageEmission::ReadDual(std::optional<uint32_t> index) {
     WriteDualOffsets(offsets, index);
     if (isVector && Is(LOADDUALCONSTANT))
         return SendDual(execution, 0, EDualSize::FourRows);
-    // The answers are sorted in all channels, whoever runs.
+    // Reading through the sampler writes all channels, whichever run, so only unmasked loads may do
+    // it.
     if (isVector && Is(LOADDUALCONSTANT_SAMPLER) && instruction_.IsNoMask() && !hasHalfRegisters_)
         return ReadVectorThroughSampler();
 
@@ -498,9 +503,10 @@ void CMessageEmission::SendToSampler(
         {.payload = payload_, .response = response, .descriptor = descriptor});
 }
 
-// Four constants for each half, one a channel; the answer has a register for each component.
+// Asks the sampler for four constants for each half, one in each channel. The answer has a register
+// for each component, and the moves sort it by constants.
 void CMessageEmission::ReadVectorThroughSampler() {
-    constexpr uint32_t kEightChannels = 1; // the message's mode
+    constexpr uint32_t kEightChannels = 1; // the code of the message's width
     constexpr uint32_t kComponents = 4;
     const SNativeOperand constants = GetPayload(0, EUType::D);
     for (uint32_t constant = 1; constant < kComponents; ++constant) {
@@ -521,7 +527,8 @@ void CMessageEmission::ReadVectorThroughSampler() {
 }
 
 void CMessageEmission::WriteDual(std::optional<uint32_t> index, uint32_t value) {
-    // At half width the channels of the upper half don't run. It repeats the lower one.
+    // At width 4 a value of one register is repeated in the payload's upper half, whose channels
+    // don't run.
     const bool isHalf = hasHalfRegisters_ && GetOperandRegisters(value).size() < 2;
     SDualOffsets offsets = GetDualOffsets();
     if (hasHalfRegisters_ && !isHalf)

@@ -1,4 +1,4 @@
-// Which operands each movement has.
+// The operands of each movement.
 
 #include <algorithm>
 #include <array>
@@ -13,18 +13,18 @@ using enum ECommonOpcode;
 namespace {
 
 // How many registers an operand has. At width 4 the compiler's registers are half as large as the
-// hardware's: what fills one of these then counts twice.
+// hardware's: an operand that fills a hardware register has two of them.
 enum class ECount : uint8_t {
     None,
     One,
     Header,     // a whole hardware register
-    Value,      // as many as the instruction is created for
-    ValueOrOne, // the same, but one at width 4
+    Value,      // as many registers as the instruction is created for
+    ValueOrOne, // the same, but one register at width 4
     Table,      // the input table of a value
 };
 
-// The payload behind the header, in hardware registers. A piece is what one native instruction
-// covers.
+// What the payload has behind the header, in hardware registers. A piece is what one native
+// instruction covers.
 enum class EPayload : uint8_t {
     Empty,
     OneRegister,
@@ -32,7 +32,7 @@ enum class EPayload : uint8_t {
     OnePiece,
     TwoPieces,
     WholeValue,
-    // The sampler answers a value of four registers into the payload itself.
+    // The payload takes the sampler's answer, too, if the value has four registers.
     SampledValue,
 };
 constexpr uint32_t kSampledComponents = 4;
@@ -45,7 +45,7 @@ struct SOperands {
     bool existsAtWidth4 = true;
     bool readsFlag = false;
     bool writesFlag = false;
-    // One source more for each input register.
+    // The instruction has one more source for each input register.
     bool readsInputs = false;
 };
 
@@ -99,7 +99,7 @@ constexpr SOperands kOperands[] = {
     {BYTEUNPACK3, Value, {Value}},
     {USEREG, None, {Value}},
     {.opcode = ACTIVE_CHANNEL_MASK, .writesFlag = true},
-    // From generation 7 on.
+    // The opcodes from here on exist from generation 7 on.
     {GET_ACTIVE_CHANNEL, One},
     {GET_VALUE_FROM_ACTIVE_CHANNEL, One, {Value, One}},
     {READDUALINSTANCEINPUTSCRATCHREG, Value, {Header, One}, OneRegister},
@@ -110,7 +110,7 @@ constexpr SOperands kOperands[] = {
     {LOADDUALCONSTANT_SAMPLER, Value, {Header, One}, SampledValue},
 };
 
-// The first opcodes stand at their own numbers.
+// FindOperands takes the first opcodes' numbers as indices.
 static_assert([] {
     for (uint32_t i = 0; i <= static_cast<uint32_t>(ACTIVE_CHANNEL_MASK); ++i) {
         if (static_cast<uint32_t>(kOperands[i].opcode) != i)
@@ -148,7 +148,7 @@ uint32_t GetRegisterCount(
     return 0;
 }
 
-// Behind the header, in hardware registers, as is the value.
+// Answers the size of the payload behind the header. Like `valueCount` it is in hardware registers.
 uint32_t GetPayloadSize(EPayload payload, uint32_t simdWidth, uint32_t valueCount) {
     const uint32_t piece = simdWidth > 8 ? 2 : 1;
     switch (payload) {
@@ -178,7 +178,8 @@ bool CVorn4CommonDataMovementInstruction::CanExist() const {
         return false;
     if (HasDynamicSurfaceIndex() && !IsConstantLoad())
         return false;
-    // Messages for single channels have eight at least; there are as many address registers.
+    // A scattered message has at least eight channels. LOADINDIRECTINPUT has at most eight, for
+    // there are no more address registers.
     const bool isScattered =
         Is(LOADSCATTEREDCONSTANT_I) || Is(LOADSCATTEREDCONSTANT) || Is(WRITESCATTEREDSCRATCHREG) ||
         IsBetween(GetCommonOpcode(), READSCATTEREDSCRATCHREG_FILL_I, READSCATTEREDSCRATCHREG);
@@ -193,7 +194,7 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
     if (!operands || !CanExist() || (hasHalfRegisters && !operands->existsAtWidth4))
         return kInvalidRequest;
 
-    // Two halves of 16 channels are values of their own, which a further destination brings
+    // A value of 32 channels comes as two sources of 16 each, which a second destination brings
     // together.
     const bool joinsHalves = Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && GetSimdWidth() == 32;
     constexpr uint32_t kJoinedRegisters = 4;
@@ -217,8 +218,8 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
     counts.immediates = counts.sources;
     if (IsMessage()) {
         counts.destinations += HasPayloadDestination();
-        // The offsets are immediates 0 and 1 whatever the sources are. The buffer, when it is an
-        // immediate, has the last place.
+        // The offsets are immediates 0 and 1, whatever the sources are. A buffer that is an
+        // immediate comes last.
         counts.immediates = std::max(counts.sources, 2u) + HasDynamicSurfaceIndex();
     }
     const uint32_t result = AllocateOperandTables(counts);
@@ -238,7 +239,8 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
     if (IsMessage()) {
         const uint32_t perRegister = hasHalfRegisters ? 2 : 1;
         const uint32_t valueCount = (options_.registerCount + perRegister - 1) / perRegister;
-        // Where messages have registers of their own, a pass gives each its place by its length.
+        // On generation 6 messages have registers of their own, and a pass gives each message its
+        // place by this length.
         passState.payloadLength =
             perRegister * (HasMessageHeader() + options_.hasLongPayload +
                               GetPayloadSize(operands->payload, GetSimdWidth(), valueCount));

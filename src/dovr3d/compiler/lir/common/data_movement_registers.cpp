@@ -1,4 +1,4 @@
-// How data moves between registers and flags.
+// Emits the movements between registers and flags.
 
 #include <algorithm>
 #include <array>
@@ -14,13 +14,13 @@ namespace {
 
 using SExecution = CNativeEmitter::SExecution;
 
-// Where the channels of a packed source lie: one element of the type in each doubleword.
+// Tells where the channels of a narrow type lie: one element of the type in each doubleword.
 constexpr SEURegion GetDoublewordRegion(EUType type) {
     const uint32_t stride = 4 / ElementOffset(1, type);
     return {4 * stride, 4, stride};
 }
 
-// Emits a movement that is no message.
+// Emits a movement that sends no message.
 class CRegisterEmission {
 public:
     CRegisterEmission(
@@ -37,7 +37,7 @@ private:
         for (uint32_t i = 0; i < GetRegisterCount(); ++i)
             emit(emitter_.GetExecution(i, 1), i, GetTarget(i));
     }
-    // The same for as many registers at once as an instruction can write.
+    // Does the same for as many registers at once as one instruction can write.
     template <class Emit>
     void ForEachPart(Emit emit) {
         if (GetRegisterCount() == 2 && AreTargetsAdjacent())
@@ -67,7 +67,8 @@ private:
 uint32_t CRegisterEmission::Emit() {
     if (instruction_.Is(USEREG))
         return kSuccess;
-    // Copies of what is the same for all channels have no width of their own, nor has a mask.
+    // Copies of what is the same for all channels may have any width, and so may the move of a
+    // mask.
     if (width_ != 4 && width_ != 8 && width_ != 16 && !instruction_.IsCopy() &&
         !instruction_.Is(MASKTOFLAG))
         return kInvalidRequest;
@@ -89,7 +90,7 @@ uint32_t CRegisterEmission::Emit() {
             instruction_.FixedDestinationRegister(0), emitter_.GetSource(0));
         break;
     case MASKTOFLAG: {
-        // The mask has a bit for each pixel covered, the flag one for each that is not.
+        // The mask has a bit for each pixel that is covered, the flag one for each that is not.
         constexpr uint32_t kMaskWord = 14;
         emitter_.Emit(EUOpcode::Not, kOnce,
             emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
@@ -161,7 +162,7 @@ uint32_t CRegisterEmission::GetRegisterCount() const {
                                               : count;
 }
 
-// Either the destination's registers or the payload of a later message.
+// A result goes to the destination's registers or to the payload of a later message.
 SNativeOperand CRegisterEmission::GetTarget(uint32_t index) const {
     const SPassState& state = instruction_.passState;
     if (!state.writesPayload)
@@ -198,7 +199,7 @@ void CRegisterEmission::NumberChannels() {
 }
 
 void CRegisterEmission::InterleaveWords() {
-    // The upper word of each channel takes a detour, as the destination may be either source.
+    // The upper word goes through the accumulator, because the destination may be either source.
     const SNativeOperand upper = ArchitectureRegister(EURegister::kAccumulator);
     const auto getWords = [&](uint32_t source, uint32_t index) {
         const SNativeOperand words = emitter_.GetSource(source, index).As(EUType::UW);
@@ -242,15 +243,17 @@ void CRegisterEmission::CopyFlag() {
     if (!hasChannels || instruction_.IsNoMask())
         return emitter_.Move(kOnce, emitter_.GetFlag(destination), emitter_.GetFlag(source));
 
-    // A flag has bits of channels that are elsewhere now and have set them there. An instruction
-    // cannot read one flag and write another, so the bits pass through the accumulator.
+    // The flag that is written also has bits of channels that do not run now, and those must stay.
+    // An instruction cannot read one flag and write another, so the bits pass through the
+    // accumulator.
     const SNativeOperand bits = ArchitectureRegister(EURegister::kAccumulator, EUType::F);
     const SExecution execution = emitter_.GetExecution(0, GetRegisterCount());
     emitter_.ReadFlag(execution, bits, source);
     emitter_.WriteFlag(execution, destination, bits, Immediate(0, EUType::F));
 }
 
-// ---- Inputs by number. A table has a word for each input slot: the byte address of its register.
+// ---- Inputs that are chosen by number. A table has a word for each input slot: the byte address
+// of its register.
 
 void CRegisterEmission::FillInputTable() {
     constexpr uint32_t kPairs = 8;

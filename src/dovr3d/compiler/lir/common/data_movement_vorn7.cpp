@@ -25,12 +25,12 @@ bool CVorn7CommonDataMovementInstruction::HasMessageHeader() const {
 }
 
 bool CVorn7CommonDataMovementInstruction::HasSourceDestinationConflict() const {
-    // The payload is built, and halves are joined, while sources are still to be read.
+    // These instructions build the payload, or join halves, while sources are still to be read.
     return IsMessage() || (Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && GetDestinationCount() > 1) ||
            CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict();
 }
 
-// Which channel is active depends on where the question is asked, but not within a block.
+// Which channel is active depends on where an instruction stands, but not within a block.
 bool CVorn7CommonDataMovementInstruction::IsValueNumberingCandidate() const {
     return Is(GET_ACTIVE_CHANNEL) ||
            CVorn4CommonDataMovementInstruction::IsValueNumberingCandidate();
@@ -53,7 +53,8 @@ uint32_t CVorn7CommonDataMovementInstruction::GetMaskedPlacement(uint32_t destin
 
 EUDataPort CVorn7CommonDataMovementInstruction::GetDataPortTarget(
     const CVorn4CodeGeneratorContext&) const {
-    // Whatever the adapter prefers: the sampler's cache no longer takes the reads of constants.
+    // From generation 7 on the sampler's cache no longer takes the reads of constants, whatever the
+    // adapter prefers.
     return GetCommonOpcode() > LOADBLOCKCONSTANT ? EUDataPort::DataCache
                                                  : EUDataPort::ConstantCache;
 }
@@ -69,7 +70,7 @@ void CVorn7CommonDataMovementInstruction::SetSurfaceIndex(uint32_t index) {
     SetImmediate(GetImmediateCount() - 1, index);
 }
 
-// ---- What only these generations have
+// ---- Movements that exist from generation 7 on
 
 uint32_t CVorn7CommonDataMovementInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     switch (GetCommonOpcode()) {
@@ -121,7 +122,7 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitValueOfChannel(
             emitter.GetSource(1));
         value = DestinationRegisters(1)[0];
     }
-    // a0.0 is for descriptors.
+    // a0.0 holds descriptors, so the address goes elsewhere.
     constexpr uint32_t kAddress = 2;
     constexpr uint32_t kLargestOffset = 511;
     constexpr uint32_t kBytesShift = 2;

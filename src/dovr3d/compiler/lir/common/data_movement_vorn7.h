@@ -22,7 +22,7 @@ public:
     bool HasMessageHeader() const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
-    // For a surface that is known after all. No caller reaches this.
+    // Replaces a computed surface by one that is known after all. No caller reaches this.
     void SetSurfaceIndex(uint32_t index);
 
     bool HasPayloadDestination() const override { return true; }

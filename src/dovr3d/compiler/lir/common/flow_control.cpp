@@ -20,9 +20,9 @@ enum class ETest : uint8_t { None, Flag, Registers, Immediate };
 
 struct SBranch {
     ECommonOpcode opcode;
-    EUOpcode native; // Nop: it emits nothing
+    EUOpcode native; // Nop: the opcode emits nothing
     ETest test = ETest::None;
-    EUType type = EUType::D; // of what is compared
+    EUType type = EUType::D; // of the values that are compared
 };
 
 constexpr SBranch kBranches[] = {
@@ -57,15 +57,15 @@ const SBranch* FindBranch(ECommonOpcode opcode) {
     return found == std::end(kBranches) ? nullptr : found;
 }
 
-// Which immediate names the place where the channels go on. A comparison has its constant in the
-// first; breaks, continues and forks name something else there.
+// Tells which immediate names the place where the channels go on. It is the second where the first
+// is a comparison's constant, or another place that breaks, continues and forks name.
 uint32_t GetTargetImmediate(const SBranch& branch) {
     const bool isSecond = branch.test == ETest::Immediate || branch.native == EUOpcode::Break ||
                           branch.native == EUOpcode::Cont || branch.native == EUOpcode::Fork;
     return isSecond ? 1 : 0;
 }
 
-// A fork's sources: no mask at all, or one of four words of the state register.
+// The mask of a fork's channels is one of four words of the state register, or there is none.
 constexpr uint32_t kForkMaskCount = 4;
 constexpr uint32_t kFirstForkMask = 8; // byte
 constexpr uint32_t kForkMaskSize = 2;
@@ -120,7 +120,7 @@ void CVorn6CommonFlowControlInstruction::SetFlagOperand(const STranslatedSource&
         flag = map->GetRegister(row++, GetSelector(operand.swizzle, 0), 0);
 }
 
-// ---- What the graph asks
+// ---- What the control-flow graph asks
 
 bool CVorn6CommonFlowControlInstruction::IsIf() const {
     return IsBetween(GetCommonOpcode(), IF_F, IF_UCMP_I) || Is(FORK);
@@ -197,7 +197,7 @@ void CVorn6CommonFlowControlInstruction::SetComparedSource(
     const uint32_t element = context.GetSubRegister(reg) + slot.subRegister;
     const bool isScalar = slot.isScalar || slot.isReplicatedVector;
     if (IsAlign16()) {
-        // An element for all channels is a component of the vector around it.
+        // A single element that all channels read is a component of the vector around it.
         const uint32_t component = slot.isScalar ? element % 4 : 0;
         const uint32_t swizzle = slot.isScalar ? component * 0x55 : slot.swizzle;
         encoder.SetSourceAlign16(
@@ -216,7 +216,8 @@ void CVorn6CommonFlowControlInstruction::SetComparedSource(
     }
 }
 
-// Generation 6 alone: a branch may compare, and has its distance where others have the destination.
+// Branches of generation 6 may compare, and have their distance where other instructions have the
+// destination.
 uint32_t CVorn6CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     const SBranch& branch = *FindBranch(GetCommonOpcode());
     switch (branch.native) {
@@ -304,7 +305,7 @@ uint32_t CVorn7CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
 
     CVorn6EUInstructionEncoder& encoder = BeginInstruction(context, branch.native);
     encoder.SetJumpTarget(GetImmediate(0));
-    // Without an else part, and at a loop's start, both ways lead to the same place.
+    // An if without an else part, and a loop's start, name one label for both targets.
     if (branch.native == EUOpcode::If)
         encoder.SetUpdateTarget(GetImmediate(IsImmediate(1) ? 1 : 0));
     if (branch.test == ETest::Flag) {

@@ -33,7 +33,7 @@ class CVorn6CommonFlowControlInstruction
     : public CWithSourceModifiers<CVorn4LIRFlowControlInstruction, 2> {
 public:
     struct SForm {
-        // Of each source that is compared.
+        // The size of each source that is compared.
         uint32_t registerCount = 1;
         bool isAlign16 = false;
     };
@@ -44,7 +44,8 @@ public:
         return Create(
             pool, descriptor, opcode, simdWidth, SForm{.registerCount = registerCount}, out);
     }
-    // For stages whose registers hold whole vectors: sources and flag have a swizzle.
+    // Makes branches for stages whose registers hold whole vectors: their sources and flag have a
+    // swizzle.
     static uint32_t CreateAlign16(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         ECommonOpcode opcode, uint32_t simdWidth, CVorn6CommonFlowControlInstruction*& out) {
         return Create(pool, descriptor, opcode, simdWidth, SForm{.isAlign16 = true}, out);
@@ -58,20 +59,22 @@ public:
     ECommonOpcode GetCommonOpcode() const { return static_cast<ECommonOpcode>(GetOpcode()); }
     bool IsAlign16() const { return form_.isAlign16; }
 
-    // None leaves the comparison as it is.
+    // EComparison::None leaves the comparison as it is.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;
     }
     EComparison GetConditionalModifier() const { return comparison_; }
-    // The branch goes one way for all channels: it is taken when the flag is set in each of them.
+    // Makes the branch go one way for all channels: it is taken when the flag is set in each of
+    // them.
     void SetAllChannels(bool isSet) { needsAllChannels_ = isSet; }
     bool IsAllChannels() const { return needsAllChannels_; }
-    // Loop starts: not 0 for a loop that the compiler put in, which the loop passes leave alone.
+    // For loop starts: not 0 marks a loop that the compiler put in, which the loop passes leave
+    // alone.
     void SetLoopFlag(uint8_t flag) { loopFlag_ = flag; }
     uint8_t GetLoopFlag() const { return loopFlag_; }
-    // Takes the flag from the map's first component in the operand's order; nothing when the map
-    // has no registers.
+    // Takes the flag from the component that the operand's swizzle picks first. Does nothing when
+    // the operand's map has no registers.
     void SetFlagOperand(const STranslatedSource& operand); // No caller reaches this.
 
     bool IsIf() const override;
@@ -89,7 +92,7 @@ public:
     bool IsConditionalLoopStart() const override;
     bool IsCase() const override { return Is(ECommonOpcode::CASE); }
     bool CanFallThrough() const override;
-    // An ENDIF names a label, but no edge of the graph begins there.
+    // ENDIFs have no jump target: they name a label, but no edge of the graph begins there.
     uint32_t GetJumpTargetCount() const override;
     uint32_t GetJumpTarget() const override;
 
@@ -102,10 +105,11 @@ protected:
     uint32_t SetUpOperands() override;
     virtual uint32_t GetFlagRegisterCount() const { return 1; }
 
-    // The encoder then holds the opcode, the width and the channels that the instruction is for.
+    // Answers an encoder that already holds the opcode, the width and the channels of the
+    // instruction.
     CVorn6EUInstructionEncoder& BeginInstruction(
         CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
-    // 2 when the hardware cannot ask all channels together.
+    // Answers 2 when the hardware cannot ask all channels together.
     uint32_t SetBranchPredicate(CVorn6EUInstructionEncoder& encoder) const;
 
 private:

@@ -8,7 +8,7 @@ using enum ECommonOpcode;
 
 namespace {
 
-// Every call leaves two doublewords: where to go on, and which channels called.
+// Every call leaves a record of two doublewords: where to go on, and which channels called.
 constexpr uint32_t kReturnRecordSize = 8;
 constexpr SEURegion kReturnRecord = {2, 2, 1};
 
@@ -40,7 +40,7 @@ uint32_t CVorn6CommonFunctionInstruction::SetUpOperands() {
         break;
     case CALL:
     case RET:
-        // At width 4 a register of the compiler is half of one.
+        // At width 4 the compiler's registers are half as large as the hardware's.
         sourceCount = GetSimdWidth() == 4 ? 18 : 9;
         break;
     case FUNC:
@@ -124,8 +124,8 @@ uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext&
             context.GetRegisterNumber(SourceRegisters(0)[0]), place, EUType::D);
     encoder.SetSourceRegion(0, kReturnRecord);
     emitter.Follow(context.AddInstruction(encoder.GetNativeInstruction()));
-    // The thread comes here only while some of the callers have not returned yet: their record is
-    // still needed.
+    // After the return instruction the thread comes here only while some of the callers have not
+    // returned yet. Their record is still needed, so the pointer goes back behind it.
     if (hasStack)
         MoveStackPointer(emitter, pointer, kReturnRecordSize);
     return emitter.GetResult();
@@ -173,7 +173,8 @@ uint32_t CVorn7CommonFunctionInstruction::GetCallTarget(SCallTargets& targets) c
 
 uint32_t CVorn7CommonFunctionInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap&) {
-    // What one low-level instruction may become, and how far a distance in the instruction reaches.
+    // The most bytes that one low-level instruction may become, and the greatest distance that a
+    // branch itself can hold.
     constexpr uint64_t kLargestInstructionSize = 48;
     constexpr uint64_t kLargestDistance = 65535;
 
@@ -220,8 +221,8 @@ uint32_t CVorn7CommonFunctionInstruction::EmitVirtualCall(
     return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
-// Either the distance lies in the branch itself, or a "mov" before it loads it into a register: one
-// number for both targets on generation 7, two from 7.5 on.
+// The distance lies either in the branch itself or in a register that a "mov" loads before. The
+// register has one number for both targets on generation 7, two from 7.5 on.
 uint32_t CVorn7CommonFunctionInstruction::EmitVirtualReturn(
     CVorn4CodeGeneratorContext& context) const {
     const uint32_t label = GetImmediate(0);

@@ -33,7 +33,7 @@ class CVorn6CommonFunctionInstruction : public CVorn4LIRFunctionInstruction {
 public:
     static constexpr uint32_t kSoftwareStack = 0xFFFFFFFF;
 
-    // VFUNC_CALL alone has a source with as many registers as given.
+    // `registerCount` is the size of the source of VFUNC_CALL; other opcodes ignore it.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         ECommonOpcode opcode, uint32_t simdWidth, uint32_t registerCount, uint32_t functionId,
         CVorn6CommonFunctionInstruction*& out);
@@ -71,8 +71,8 @@ class CVorn7CommonFunctionInstruction final : public CVorn6CommonFunctionInstruc
 public:
     using CVorn6CommonFunctionInstruction::CVorn6CommonFunctionInstruction;
 
-    // VFUNC_RET: how many instructions the bodies between this one and the call's end have. A short
-    // way needs no register for its distance.
+    // For VFUNC_RET: how many instructions stand between this one and the end of the call's bodies.
+    // A short way needs no register for its distance.
     void SetReturnSpan(uint32_t instructionCount) { returnSpan_ = instructionCount; }
     uint32_t GetReturnSpan() const { return returnSpan_; }
 
@@ -80,9 +80,9 @@ public:
         return Is(ECommonOpcode::VFUNC_CALL) || Is(ECommonOpcode::VFUNC_CALL_2);
     }
     bool IsVirtualFunctionBody() const override { return Is(ECommonOpcode::VFUNC_BODY); }
-    // The distance that a VFUNC_RET loads for itself.
+    // A VFUNC_RET writes a register for itself alone: its distance.
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
-    // The functions that a VFUNC_CALL may reach. Their array stays the caller's.
+    // Names the functions that a VFUNC_CALL may reach. Their array stays the caller's.
     uint32_t SetCallTarget(const SCallTargets& targets) override;
     uint32_t GetCallTarget(SCallTargets& targets) const override;
 

@@ -13,7 +13,7 @@ enum class EInitOpcode : uint32_t { Registers = 0, Flag = 1 };
 
 class CVorn4InitInstruction final : public CVorn4LIRInstruction {
 public:
-    // Destination 0 has the registers; a flag is the only fixed destination and one register.
+    // Registers are destination 0. A flag is the only fixed destination, and one register.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EInitOpcode opcode, uint32_t registerCount, CVorn4InitInstruction*& out);
     CVorn4InitInstruction(CMultiPoolAllocator& pool, EInitOpcode opcode, uint32_t registerCount)

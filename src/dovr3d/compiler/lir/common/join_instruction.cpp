@@ -9,7 +9,7 @@ using enum ECommonOpcode;
 
 namespace {
 
-// A flag has the bits of sixteen channels.
+// One flag has the bits of sixteen channels, so a dispatch has two at most.
 constexpr uint32_t kHalves = 2;
 
 } // namespace

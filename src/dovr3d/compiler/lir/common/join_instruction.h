@@ -20,14 +20,14 @@ public:
     CVorn4CommonJoinInstruction(CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth,
         const SRegisterGroup& group);
 
-    // Whether value numbering may replace it. Register joins begin with true.
-    // No caller reaches this.
+    // Tells whether value numbering may replace the instruction. True at first for joins of
+    // registers. No caller reaches this.
     void SetNumbered(bool isNumbered) { isNumbered_ = isNumbered; }
 
     bool IsJoin() const override { return true; }
     bool HasSourceDestinationConflict() const override { return false; }
     bool IsValueNumberingCandidate() const override { return isNumbered_; }
-    // A flag join has a destination for its temporary values.
+    // A join of flags has a destination for its temporary values.
     bool IsFixedRegisterWrittenSlot(uint32_t) const override { return JoinsFlags(); }
     uint32_t GetMaskedPlacement(uint32_t destination) const override;
     void UpdateNonMultipleSet(

@@ -10,9 +10,9 @@ using enum ECommonOpcode;
 
 namespace {
 
-// Elements of the record. Beside the kernel's 16-bit identity stand the clock's events at the
-// thread's begin and end, a byte each.
-constexpr uint32_t kStartTime = 0; // two elements, as the other time
+// Places in the record: elements, and bytes for the clock's events at the thread's begin and end,
+// which stand beside the kernel's 16-bit identity.
+constexpr uint32_t kStartTime = 0; // a time fills two elements
 constexpr uint32_t kIdentity = 2;
 constexpr uint32_t kStartEventByte = 10;
 constexpr uint32_t kEndEventByte = 11;
@@ -54,7 +54,7 @@ void CompleteRecord(CNativeEmitter& emitter, const STraceRegisters& registers) {
 
     emitter.Emit(
         EUOpcode::Shl, RunAlways(8), address, address.In(kFirstElement), Immediate(kElementsShift));
-    // A packed vector has words: doublewords would get only some of them.
+    // The numbers 0 to 7 are unpacked as words: doublewords would get only some of them.
     const SNativeOperand elements = scratch.As(EUType::UW);
     emitter.Move(RunAlways(8), elements, Immediate(kZeroToSeven, EUType::V));
     emitter.Emit(EUOpcode::Add, RunAlways(8), address, address, elements);
@@ -64,7 +64,7 @@ EUDataPort GetTracePort(const CVorn4CodeGeneratorContext& context) {
     return GetSurfacePort(context.GetPlatformDescriptor().renderCoreGeneration, false);
 }
 
-// The message: addresses, offsets, which are all 0, and the record.
+// The message has addresses, offsets, which are all 0, and the record.
 void WriteRecord(
     const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter, uint32_t message) {
     constexpr uint32_t kOneElementAChannel = 46;
@@ -138,7 +138,7 @@ void CVorn7CommonKernelTraceInstruction::EmitPrologue(
                                  emitter.GetDestination(2)};
     emitter.Move(RunAlways(4), record, usesLastRegisters_ ? record : emitter.GetSource(0));
     emitter.Move(RunAlways(2), record.Skip(kStartTime), kClock);
-    // Fills the whole element, so the byte that shares it comes after.
+    // The identity fills its whole element, so the byte that shares the element is written later.
     emitter.Move(RunAlways(1), record.Skip(kIdentity), Immediate(GetImmediate(0), EUType::UW));
     emitter.Move(RunAlways(1), record.As(EUType::UB).Skip(kStartEventByte), kClockEvents);
 
@@ -174,7 +174,8 @@ uint32_t EmitKernelTraceEpilogue(
     CNativeEmitter emitter(context, stream);
     const STraceRegisters registers = GetLastRegisters(context);
     CompleteRecord(emitter, registers);
-    // The three registers are the message.
+    // The three last registers, the addresses, the offsets and the record, are the message as they
+    // stand.
     emitter.Move(RunAlways(8), registers.scratch, Immediate(0));
     WriteRecord(context, emitter, registers.number.number);
     return emitter.GetResult();

@@ -3,7 +3,7 @@
 //
 // PROLOGTRACE begins the thread's record and takes a number for it from a counter in memory,
 // IPTRACE notes in it which kernel it is, and EPILOGTRACE completes it and writes it to the place
-// that the number stands for. The record fills one register. Between the two it is kept, with the
+// that the number stands for. The record fills one register. Until then it is kept, with the
 // number, by the operands:
 //
 //     PROLOGTRACE   destination 0: the number; 1: scratch; 2: the record. Source 0: the record so
@@ -26,7 +26,7 @@ class CNativeEmitter;
 
 class CVorn7CommonKernelTraceInstruction final : public CVorn4LIRInstruction {
 public:
-    // IPTRACE writes as many registers as given.
+    // `registerCount` is the size of the destination of IPTRACE.
     static uint32_t Create(CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth,
         uint32_t registerCount, bool usesLastRegisters, CVorn7CommonKernelTraceInstruction*& out) {
         return CreateInstruction(out, pool, opcode, simdWidth, registerCount, usesLastRegisters);

@@ -90,7 +90,7 @@ void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet
     unusedParts_ = 0;
     for (uint32_t i = 0; i < std::min(GetDestinationCount(), 64u); ++i) {
         const SWrittenSlot& part = Destination(i);
-        // Another split of the same answer may read the part.
+        // Another split of the same group may read the part, too.
         const bool isReadAgain =
             std::ranges::any_of(ReadRegisters().subspan(part.offset, part.count),
                 [&](uint32_t reg) { return live.IsSet(reg); });

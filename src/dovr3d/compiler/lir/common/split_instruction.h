@@ -19,7 +19,7 @@ public:
     CVorn4CommonSplitInstruction(CMultiPoolAllocator& pool, ECommonOpcode opcode,
         uint32_t simdWidth, const SRegisterGroup& group);
 
-    // Whether a CHANNELSPLITREG lets go of components that nobody reads. False at first.
+    // Tells whether a CHANNELSPLITREG gives up components that nobody reads. False at first.
     void SetDropsUnusedParts(bool dropsUnusedParts) { dropsUnusedParts_ = dropsUnusedParts; }
 
     bool IsSplit() const override { return true; }
@@ -32,7 +32,7 @@ public:
         CVorn4RegImmedMap& known) override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
-    // Liveness first notes which parts are read, then has the others taken out.
+    // Liveness first has the instruction note which parts are read, then has the others taken out.
     bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const override;
     void RecordLiveWrittenRegisters(const CRegisterSet& live) override;
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
@@ -49,7 +49,7 @@ private:
 
     SRegisterGroup group_;
     bool dropsUnusedParts_ = false;
-    // One bit a part, as far as they reach: nobody reads it.
+    // A bit for each of the first 64 parts that nobody reads.
     uint64_t unusedParts_ = 0;
 };
 

@@ -8,9 +8,9 @@ namespace Dovr3D {
 
 namespace {
 
-constexpr uint32_t kBarrierMessage = 4; // of the gateway's functions
+constexpr uint32_t kBarrierMessage = 4; // one of the gateway's functions
 
-// The barrier of the thread's group, in element 2 of its payload's header.
+// The number of the thread group's barrier, in element 2 of the thread's header.
 constexpr uint32_t kBarrierElement = 2;
 constexpr uint32_t kBarrierMask = 0x0F000000;
 
@@ -41,7 +41,8 @@ uint32_t CVorn6CommonSyncInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
 }
 
 uint32_t CVorn6CommonSyncInstruction::EmitBarrier(CVorn4CodeGeneratorContext& context) const {
-    // The header names its own register in place of the bits that are missing here.
+    // The message's header has the number of its own register in the bits that this mask leaves
+    // out.
     constexpr uint32_t kOtherBits = 0xFF00FFFF;
     constexpr uint32_t kRegisterShift = 16;
 
@@ -69,7 +70,7 @@ uint32_t CVorn6CommonSyncInstruction::EmitFence(CVorn4CodeGeneratorContext& cont
     constexpr uint32_t kNoBindingTableIndex = 255;
     constexpr uint32_t kEightDWords = 2;
 
-    // A write to nowhere: its answer comes after all writes before it are done.
+    // The fence is a write to nowhere that answers only after all writes before it are done.
     CNativeEmitter emitter(context, *this);
     const SNativeOperand response = emitter.GetDestination(0);
     const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
@@ -101,8 +102,7 @@ uint32_t CVorn7CommonSyncInstruction::SetUpOperands() {
         AllocateOperandTables({.sources = 1, .destinations = hasSecond ? 2u : 1u, .immediates = 1});
     if (!Succeeded(result))
         return result;
-    // A header fills a register of the hardware; at width 4 those of the compiler are half as
-    // large.
+    // A header fills a hardware register; at width 4 the compiler's registers are half as large.
     const bool isHalf = Is(ECommonOpcode::SYNC) ? GetSimdWidth() == 4 : GetSimdWidth() != 8;
     SetSourceRegisterCount(0, isHalf ? 2 : 1);
     SetDestinationRegisterCount(0, isHalf ? 2 : 1);
@@ -117,7 +117,8 @@ uint32_t CVorn7CommonSyncInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
 
 namespace {
 
-// Completes the "send" that the encoder has begun: the thread has come to the barrier.
+// Completes the "send" that the encoder has begun, with the message that the thread has come to the
+// barrier.
 uint32_t AddBarrierMessage(
     CVorn4CodeGeneratorContext& context, CVorn6EUInstructionEncoder& encoder, uint32_t header) {
     encoder.SetMaskControl(true);
@@ -146,7 +147,7 @@ uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& conte
         emitter.Follow(AddBarrierMessage(context, encoder, header.number));
     }
 
-    // A fence takes no notice of its header's content, so the answer may go there.
+    // A fence ignores the content of its header, so its answer may go there.
     constexpr uint32_t kAnswers = 32;
     const CNativeEmitter::SMessage fence = {.payload = header.number,
         .response = hasFenceCommit_ ? header : NullRegister(),
@@ -167,13 +168,14 @@ uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& conte
 }
 
 uint32_t CVorn7CommonSyncInstruction::EmitThreadBarrier(CVorn4CodeGeneratorContext& context) const {
-    // The header's element 2: which barrier it is, the register that is notified and how many
-    // threads come.
+    // Element 2 of the message's header tells which barrier it is, the register that is notified
+    // and how many threads come.
     constexpr uint32_t kRegisterShift = 16;
     constexpr uint32_t kSetsCount = 0x8000;
     constexpr uint32_t kCountShift = 9;
     constexpr uint32_t kCountMask = 63;
-    // How far the barrier's number lies below its place in the header.
+    // How far the barrier's number must be shifted from its place in the thread's header to that in
+    // the message's.
     const uint32_t generation = context.GetPlatformDescriptor().renderCoreGeneration;
     const uint32_t shift = generation == kGeneration7 ? 12 : generation == kGeneration7_5 ? 11 : 0;
 

@@ -1,8 +1,9 @@
 // Where threads wait for each other, and where a thread's accesses to memory become visible to the
 // others.
 //
-// Source 0 is the header of the thread's payload, which names its thread group. Generation 6 tells
-// the barrier from the fence by the opcode; later one SYNC does any of both.
+// Source 0 is the header of the thread's payload, which names its thread group. Generation 6 has
+// one opcode for the barrier and another for the fence; from generation 7 on one SYNC does either
+// or both.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@
 
 namespace Dovr3D {
 
-// SYNC_VORN6 and MEMORY_FENCE.
+// Has the opcodes SYNC_VORN6 and MEMORY_FENCE.
 class CVorn6CommonSyncInstruction final : public CVorn4LIRInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth,
@@ -36,8 +37,8 @@ private:
     uint32_t EmitFence(CVorn4CodeGeneratorContext& context) const;
 };
 
-// SYNC, which does what its setters ask for, and SYNC_BARRIER, the barrier of hull shaders, whose
-// immediate 0 is the number of threads. Destination 0 is the header of the messages.
+// Has the opcodes SYNC, which does what its setters ask for, and SYNC_BARRIER, the barrier of hull
+// shaders, whose immediate 0 is the number of threads. Destination 0 is the header of the messages.
 class CVorn7CommonSyncInstruction final : public CVorn4LIRInstruction {
 public:
     // A SYNC may name one more register as written: destination 1, which it leaves alone.
@@ -54,7 +55,7 @@ public:
     void SetBarrier(bool isOn) { hasBarrier_ = isOn; }
     void SetDataCacheFence(bool isOn) { hasDataCacheFence_ = isOn; }
     void SetRenderCacheFence(bool isOn) { hasRenderCacheFence_ = isOn; }
-    // The fences answer when they are done.
+    // Makes the fences answer when they are done.
     void SetFenceCommit(bool isOn) { hasFenceCommit_ = isOn; }
 
     bool HasSideEffects() const override { return true; }

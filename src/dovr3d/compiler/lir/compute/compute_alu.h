@@ -1,17 +1,18 @@
 // Computes what only compute shaders ask for: the numbers of their threads, where a thread's memory
 // begins, and the value of one channel among those that run.
 //
-// Sources, in this order; what is no value for each channel is one element of a register:
+// Sources, in this order. What is the same for all channels is one element of a register:
 //
 //     THREAD_ID                        number of the group, its size, place in the group
 //     THREAD_ID_IN_GROUP               place in the group
 //     THREAD_ID_IN_GROUP_FLATTENED     places along x, y and z, sizes along x and y
 //     COMPUTE_TGSM_START_OFFSET        the number of the group's memory, in the highest byte
 //     GET_ACTIVE_CHANNEL               none
-//     INDEX_WITH_ACTIVE_CHANNEL        values, the answer of that: the channel's value
+//     INDEX_WITH_ACTIVE_CHANNEL        values, the answer of GET_ACTIVE_CHANNEL:
+//                                      the result is that channel's value
 //     UPDATE_ACTIVE_CHANNEL_MASK       values, an element: channels with an equal one are left out
 //     COMPUTE_SCRATCH_THREAD_ID        the thread's number in a header
-//     COMPUTE_SURFACE_SCRATCH_BASE     that number, the element that takes the answer
+//     COMPUTE_SURFACE_SCRATCH_BASE     the thread's number, the element that takes the answer
 //
 // In the forms …_I the sizes are immediates 0 and 1. Places are words, one for each channel.
 //
@@ -47,7 +48,7 @@ public:
     bool HasFixedRegisters() const override { return Is(EComputeOpcode::ZERO_GLOBAL_OFFSET); }
     bool IsPredicated() const override;
     bool HasSourceDestinationConflict() const override;
-    // What the thread has once.
+    // A result that the thread has once is written whichever channels run.
     bool WritesAllChannels(uint32_t destination) const override {
         return FindOperands()->result == EResult::Register ||
                CVorn4LIRInstruction::WritesAllChannels(destination);
@@ -65,7 +66,7 @@ protected:
         EResult result;
         bool readsFlag = false;
     };
-    // Null for an opcode that the class doesn't have.
+    // Answers null for an opcode that the class doesn't have.
     virtual const SOperands* FindOperands() const;
     uint32_t SetUpOperands() override;
 };

@@ -1,4 +1,4 @@
-// The native instructions of what only compute shaders compute.
+// Emits the computations that only compute shaders need.
 
 #include "dovr3d/compiler/lir/channel_serial/channel_emitter.h"
 #include "dovr3d/compiler/lir/compute/compute_alu.h"
@@ -72,7 +72,8 @@ uint32_t CComputeAluEmission::Emit() {
         FlattenPlace(emitter_.GetSource(3), emitter_.GetSource(4));
         break;
     case COMPUTE_TGSM_START_OFFSET: {
-        // The size of a group's memory becomes its offset.
+        // The destination's element has the size of a group's memory, and becomes the offset of
+        // this group's.
         constexpr uint32_t kOffsetElement = 7;
         constexpr uint32_t kHighestByte = 3;
         const SNativeOperand offset = KeepOtherElements().Skip(kOffsetElement);
@@ -112,7 +113,7 @@ uint32_t CComputeAluEmission::Emit() {
 
 // ---- Thread numbers
 
-// "mul" begins a product of doublewords, "mach" completes it.
+// "mul" begins a product of doublewords, "mach" completes it in the accumulator.
 void CComputeAluEmission::MultiplyInAccumulator(
     const SExecution& execution, const SNativeOperand& first, const SNativeOperand& second) {
     SExecution completion = execution;
@@ -128,7 +129,8 @@ void CComputeAluEmission::AddPlaceToAccumulator(uint32_t source) {
     });
 }
 
-// A group has few threads: no product needs more than 16 bits of a factor.
+// Plain "mul" is enough: a group has so few threads that no product needs more than 16 bits of a
+// factor.
 void CComputeAluEmission::FlattenPlace(const SNativeOperand& width, const SNativeOperand& height) {
     const SExecution execution = emitter_.GetWhole();
     emitter_.Emit(EUOpcode::Mul, execution, accumulator_, GetPlace(2, 0), height);
@@ -139,7 +141,7 @@ void CComputeAluEmission::FlattenPlace(const SNativeOperand& width, const SNativ
 
 // ---- One element of a register
 
-// Answers the destination.
+// Copies the old values of the destination's elements, and answers the destination.
 SNativeOperand CComputeAluEmission::KeepOtherElements() {
     const SNativeOperand destination = emitter_.GetDestination(0);
     if (instruction_.GetAddedSourceCount()) {
@@ -164,7 +166,8 @@ void CComputeAluEmission::FindScratchMemory() {
 
 // ---- One of the channels that run
 
-// As the distance of the channel's value from the first one's, in bytes.
+// Finds a channel that runs and answers the distance of its value from the first channel's, in
+// bytes.
 void CComputeAluEmission::FindActiveChannel() {
     constexpr uint32_t kHighestBit = 31;
     constexpr uint32_t kChannelsBelow = 8;
@@ -190,7 +193,7 @@ void CComputeAluEmission::ReadActiveChannel() {
     emitter_.Move(kOnce, element, AddressedBy(0, 0, EUType::UD).ForAllChannels());
 }
 
-// A channel that was left out stays so: only those in the mask are compared.
+// Channels that were left out before stay so: only those in the mask are compared.
 void CComputeAluEmission::DropChannels() {
     const uint32_t flag = instruction_.FixedDestinationRegister(0);
     if (instruction_.GetAddedFixedSourceCount()) {

@@ -31,7 +31,7 @@ uint32_t CVorn7ComputeShaderALUInstruction::EmitCode(CVorn4CodeGeneratorContext&
     if (!Is(THREAD_ID_I_VORN7))
         emitter.Emit(EUOpcode::Add, kOnce, first, first, getElement(placeSource + 1));
 
-    // The first half last: it overwrites the sum.
+    // The first half comes last, because it overwrites the sum.
     for (uint32_t half = GetSimdWidth() / 8; half-- > 0;) {
         SNativeOperand place = emitter.GetSource(placeSource, half);
         if (!Is(THREAD_ID_I_VORN7)) {

@@ -24,7 +24,8 @@ public:
     bool HasSideEffects() const override { return false; }
     bool IsPredicated() const override { return false; }
     bool HasSourceDestinationConflict() const override { return true; }
-    // The sum that all threads share stands in an element of the result for a while.
+    // While the instruction computes, an element of the result holds the sum that all threads
+    // share.
     uint32_t GetMaskedPlacement(uint32_t) const override { return kWholePlacement; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

@@ -1,4 +1,4 @@
-// The messages of accesses through pointers.
+// Emits the messages of accesses through pointers.
 
 #include <bit>
 
@@ -14,9 +14,9 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr uint32_t kBytesToDWords = 2; // a shift
+constexpr uint32_t kBytesToDWords = 2; // a shift count
 
-// In the order of the opcodes.
+// The codes stand in the order of the opcodes POINTER_ATOMIC_….
 constexpr uint8_t kVorn6Atomics[] = {0, 1, 12, 11, 5, 4, 8, 9, 10, 6, 23};
 constexpr EAtomicOperation kAtomics[] = {EAtomicOperation::Add, EAtomicOperation::Subtract,
     EAtomicOperation::SignedMaximum, EAtomicOperation::SignedMinimum,
@@ -87,7 +87,8 @@ SNativeOperand CVorn6ComputeShaderPointerInstruction::LoadDescriptor(
     const SNativeOperand surface = emitter.GetSource(GetSurfaceSource());
     if (surface.IsImmediate())
         return Immediate(descriptor);
-    // A byte cannot touch the other fields, whatever the shader has made of its pointer.
+    // Only the low byte of the surface is taken, so it cannot touch the descriptor's other fields,
+    // whatever the shader has made of its pointer.
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
     emitter.Emit(EUOpcode::Or, kOnce, loaded, surface.As(EUType::UB).ForAllChannels(),
         Immediate(descriptor));
@@ -136,7 +137,7 @@ uint32_t CVorn6ComputeShaderPointerInstruction::EmitCode(CVorn4CodeGeneratorCont
         execution.predicate = EUPredicate::Normal;
         execution.flag = FixedSourceRegister(0);
     }
-    // Whatever else runs in all channels, only those switched on may change memory.
+    // Even where an instruction runs in all channels, only those switched on may change memory.
     if (HasSideEffects())
         execution.mask = EMask::Active;
     const EUType type = CNativeEmitter::GetMessageType(execution);

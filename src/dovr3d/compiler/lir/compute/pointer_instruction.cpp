@@ -15,7 +15,7 @@ uint32_t CVorn6ComputeShaderPointerInstruction::Create(CMultiPoolAllocator& pool
     const auto operation = GetPointerOperation(opcode);
     if (!operation || (operation->isVorn7 && generation == kGeneration6))
         return kInvalidRequest;
-    // From generation 7 on there are no message registers any more.
+    // The messages of generation 6 need message registers, which the later ones no longer have.
     if (generation != kGeneration6 && !operation->isVorn7 && !operation->IsMacro())
         return kInvalidRequest;
     return CreateInstructionFor<CVorn6ComputeShaderPointerInstruction,
@@ -35,7 +35,7 @@ bool CVorn6ComputeShaderPointerInstruction::IsValid() const {
         return false;
     if (!IsAtomic())
         return true;
-    // On generation 6 the operation answers eight channels.
+    // Atomic operations of generation 6 answer eight channels.
     const bool isForEight = !operation_.isVorn7 && !operation_.IsMacro();
     return count == 1 && !(operation_.IsMacro() && options_.isPredicated) &&
            !(isForEight && width == 16);
@@ -78,7 +78,7 @@ uint32_t CVorn6ComputeShaderPointerInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// Stores and atomic operations stay in their place anyway.
+// Stores and atomic operations stay in their place anyway, so this says only where loads may go.
 bool CVorn6ComputeShaderPointerInstruction::CanMoveAcrossBarrier(
     const SBlockContents& contents) const {
     return HasSideEffects() || !(contents.writesUnorderedAccess || contents.writesSharedMemory ||

@@ -33,7 +33,7 @@ class CNativeEmitter;
 struct SNativeOperand;
 
 struct SPointerOptions {
-    // Only where the flag is set; what is read is undefined elsewhere.
+    // A predicated access happens only where the flag is set; what is read is undefined elsewhere.
     bool isPredicated = false;
     // The components that are read or written.
     uint32_t componentMask = 1;
@@ -55,12 +55,13 @@ public:
     bool IsAtomic() const { return operation_.access == EPointerAccess::Atomic; }
     bool HasPredicate() const { return options_.isPredicated; }
     uint32_t GetComponentMask() const { return componentMask_; }
-    // How many there were at first. Those that nobody reads leave the mask, not their place.
+    // How many components there were at first. Those that nobody reads leave the mask, but keep
+    // their place.
     uint32_t GetComponentCount() const { return std::popcount(options_.componentMask); }
-    // In bytes: 1, 2 or 4.
+    // The size of an element in bytes: 1, 2 or 4.
     uint32_t GetElementSize() const { return elementSize_; }
     void SetElementSize(uint32_t bytes) { elementSize_ = bytes; }
-    // Whether all addresses are known to be those of doublewords.
+    // Whether all addresses are known to be multiples of a doubleword's size.
     bool IsAligned() const { return isAligned_; }
     void SetAligned(bool isAligned) { isAligned_ = isAligned; }
 
@@ -78,7 +79,7 @@ protected:
     const SPointerOperation& GetOperation() const { return operation_; }
     void SetComponentMask(uint32_t mask) { componentMask_ = mask; }
     uint32_t GetFirstComponentMask() const { return options_.componentMask; }
-    // Registers of one value.
+    // How many registers one value has.
     uint32_t GetRegisterCount() const { return GetSimdWidth() > 8 ? 2 : 1; }
     uint32_t GetSurfaceSource() const { return operation_.HasHeader(); }
     uint32_t GetAddressSource() const { return GetSurfaceSource() + 1; }

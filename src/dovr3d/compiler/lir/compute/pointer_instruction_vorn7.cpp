@@ -30,7 +30,8 @@ uint32_t CVorn7ComputeShaderPointerInstruction::DropUnneededPartialWriteSources(
     return RemoveComponents(*this, before, mask, GetRegisterCount(), table);
 }
 
-// A component keeps its destination, without registers: whoever replaces the macro counts them.
+// A component that is dropped keeps its destination, without registers: whoever replaces the macro
+// counts the destinations.
 uint32_t CVorn7ComputeShaderPointerInstruction::DropMacroComponents(
     const CRegisterSet& live, CVorn4SSAMappingTable& table) {
     constexpr uint32_t kComponents = 4;

@@ -14,14 +14,14 @@ public:
         return IsPointerMacro() ? kNoDestination : GetDestinationCount() - 1;
     }
     // A payload that is written in every channel may not share registers with a value that only the
-    // running ones have.
+    // channels that run have.
     bool AssemblesPayload() const override {
         return !IsPointerMacro() && !HasMessageHeader() && !IsNoMask();
     }
     uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
-    // Components that nobody reads are not loaded.
+    // Gives up components that nobody reads, so that they are not loaded.
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
 

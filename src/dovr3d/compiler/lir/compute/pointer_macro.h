@@ -1,4 +1,4 @@
-// What a pointer macro says, as plain operands: for those who write one, and those who replace it.
+// Describes a pointer macro by plain operands, for those who write one and those who replace it.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ class CVorn6ComputeShaderPointerInstruction;
 
 struct SPointerMacro {
     static constexpr uint32_t kComponents = 4;
-    // Components lie a doubleword apart, whichever of them the mask has.
+    // Components lie a doubleword apart in memory, even if the mask leaves some out.
     static constexpr uint32_t kComponentSize = 4;
 
     EComputeOpcode opcode;
@@ -22,7 +22,8 @@ struct SPointerMacro {
     uint32_t componentMask = 1;
     uint32_t elementSize = kComponentSize;
     bool isAligned = false;
-    // Both by component. An atomic operation has its operand first, then what it compares with.
+    // Both arrays are indexed by component. For an atomic operation `values` has the operand first,
+    // then what the memory is compared with.
     std::array<SLirOperand, kComponents> values{};
     std::array<SLirOperand, kComponents> results{};
 
@@ -49,7 +50,7 @@ public:
     CLirOperands Get() const { return {operands_.data(), count_}; }
 
 private:
-    // A flag, header, surface and offset, and the components.
+    // There is room for a flag, header, surface and offset, and for the components.
     std::array<SLirOperand, 4 + SPointerMacro::kComponents> operands_;
     size_t count_ = 0;
 };

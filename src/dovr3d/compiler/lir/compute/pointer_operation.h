@@ -10,9 +10,9 @@ namespace Dovr3D {
 
 enum class EPointerAccess : uint8_t { BlockRead, Load, Store, Atomic };
 
-// Which message it takes.
+// The kind of message that an access takes.
 enum class EPointerMessage : uint8_t {
-    None,       // a macro
+    None,       // the opcode is a macro
     DWords,     // addresses count doublewords
     Bytes,      // values of 1, 2 or 4 bytes
     Components, // several doublewords for each channel
@@ -22,19 +22,19 @@ struct SPointerOperation {
     EPointerAccess access;
     EPointerMessage message;
     bool isVorn7 = false;
-    // Of an atomic operation, counted from ATOMIC_…_IADD on.
+    // The number of an atomic operation, counted from ATOMIC_…_IADD on.
     uint32_t atomic = 0;
 
     constexpr bool IsMacro() const { return message == EPointerMessage::None; }
-    // Only the messages of the later generations get on without one.
+    // Only the messages from generation 7 on do without a header.
     constexpr bool HasHeader() const { return !isVorn7 || access == EPointerAccess::BlockRead; }
-    // Loads and stores of doublewords, and all messages of generation 6, take their addresses for
-    // aligned. Of a macro's nothing is known at first.
+    // Whether addresses must be aligned, as loads and stores of doublewords and all messages of
+    // generation 6 demand. Of a macro's addresses nothing is known at first.
     constexpr bool NeedsAlignment() const {
         return !IsMacro() && message != EPointerMessage::Bytes &&
                !(isVorn7 && access == EPointerAccess::Atomic);
     }
-    // An exchange only if the memory holds a certain value.
+    // Whether the operation exchanges a value only if the memory holds a certain other one.
     constexpr bool IsComparing() const {
         constexpr uint32_t kLast = static_cast<uint32_t>(EComputeOpcode::POINTER_ATOMIC_CMPXCHG) -
                                    static_cast<uint32_t>(EComputeOpcode::POINTER_ATOMIC_IADD);
@@ -42,7 +42,7 @@ struct SPointerOperation {
     }
 };
 
-// None for an opcode that accesses nothing.
+// Answers nothing for an opcode that accesses no memory.
 std::optional<SPointerOperation> GetPointerOperation(EComputeOpcode opcode);
 
 } // namespace Dovr3D

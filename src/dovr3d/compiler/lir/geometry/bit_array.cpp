@@ -31,8 +31,8 @@ uint32_t CBitArrayInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// Which byte of its array each object looks for, and the bits in it. An object that does not run
-// looks for no bit in the first one.
+// Computes which byte of its array each object looks for, and the bits in that byte. An object that
+// does not run looks for no bit in the first byte.
 void CBitArrayInstruction::Locate(CVectorEmitter& emitter) const {
     constexpr uint32_t kReplicate = 0x55;
     constexpr uint32_t kBitsOfByte = 8;
@@ -56,7 +56,7 @@ void CBitArrayInstruction::Locate(CVectorEmitter& emitter) const {
     emitter.EmitVector(EUOpcode::Shl, running, bits, value, bits);
     emitter.EmitVector(EUOpcode::Shr, running, byte, byte, Immediate(kByteShift));
     if (emitter.GetVertexCount() > 1) {
-        // Every other sixteen bytes are the second object's.
+        // The arrays of two objects take turns, sixteen bytes each, so the distance is doubled.
         const SNativeOperand before = CVectorEmitter::GetAccumulator(byte);
         emitter.EmitVector(EUOpcode::And, running, before, byte, Immediate(~(kVectorSize - 1)));
         emitter.EmitVector(EUOpcode::Add, running, byte, before, byte);

@@ -3,7 +3,7 @@
 //
 // Source 0 is the index, of which the component counts that its swizzle picks first. It must lie
 // within the array. Destination 0 of a write is the array, in which no number is set twice; source
-// 1 of a read is the array and destination 0 is not 0 where the number isn't. Destination 1 is a
+// 1 of a read is the array, and destination 0 is 0 where the number is 0. Destination 1 is a
 // temporary.
 //
 // With eight channels each half of the registers is the array of one of two objects.
@@ -21,13 +21,13 @@ struct SBitArrayAccess {
     uint32_t registerCount = 1;
     uint32_t bitsEach = 1;
     bool isWrite = true;
-    // What is set.
+    // The number that a write sets.
     uint32_t value = 1;
 };
 
 class CBitArrayInstruction : public CVorn4LIRInstruction {
 public:
-    // Keeps the rest of the array, as a predicated instruction does.
+    // Like a predicated instruction, a write keeps the rest of the array.
     bool IsPredicated() const override { return access_.isWrite; }
     bool IsValueNumberingCandidate() const override { return false; }
     bool HasSourceDestinationConflict() const override { return true; }

@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 class CVorn7GSURBHeaderInstruction final : public CBitArrayInstruction {
 public:
-    // The stream, of four, matters only to URB_HEADER_SET_SID.
+    // `stream` is one of four, and matters only to URB_HEADER_SET_SID.
     static uint32_t Create(CMultiPoolAllocator& pool, EVorn7GeometryOpcode opcode,
         uint32_t simdWidth, uint32_t registerCount, uint32_t stream,
         CVorn7GSURBHeaderInstruction*& out) {

@@ -14,8 +14,8 @@ namespace Dovr3D {
 
 class CVorn4GSURBInstruction final : public CVorn6UrbWriteInstruction {
 public:
-    // The message says all but its length and operation. A response length other than 0 asks for an
-    // answer.
+    // `message` describes the write except for its length and operation. A response length other
+    // than 0 asks for an answer.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EUrbWriteOpcode opcode, uint32_t valueCount, const SVorn6UrbMessage& message,
         CVorn4GSURBInstruction*& out) {

@@ -26,7 +26,7 @@ uint32_t CVorn7GSIDsInstruction::GetValueNumberingHashKey(SValueNumberingKeyHead
 uint32_t CVorn7GSIDsInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     constexpr uint32_t kFirstBit = 27;
     CVectorEmitter emitter(context, *this);
-    // A doubleword for each of the instances.
+    // The header has a doubleword for each object, with the instance in its highest bits.
     for (uint32_t i = 0; i < emitter.GetVertexCount(); ++i) {
         emitter.Emit(EUOpcode::Shr, {.channels = CVectorEmitter::kComponents},
             emitter.GetDestination(0).Skip(i * CVectorEmitter::kComponents),

@@ -11,7 +11,7 @@ enum class EGeometryDispatch : uint32_t;
 
 class CVorn7GSIDsInstruction final : public CVorn4LIRInstruction {
 public:
-    // Threads for two primitives are not told.
+    // Threads that work on two primitives cannot learn their instance.
     static uint32_t Create(CMultiPoolAllocator& pool, uint32_t simdWidth,
         EGeometryDispatch dispatch, CVorn7GSIDsInstruction*& out) {
         return CreateInstruction(out, pool, simdWidth, dispatch);

@@ -29,9 +29,9 @@ uint32_t CVorn4GSIndexWriteInstruction::SetUpOperands() {
 
 uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
-    constexpr uint32_t kOffsetElement = 2; // of the header of a block
+    constexpr uint32_t kOffsetElement = 2; // of the header of a block message
     constexpr uint32_t kPlaceByte = 20;
-    constexpr uint32_t kEightChannels = 2; // what the messages call their sizes
+    constexpr uint32_t kEightChannels = 2; // the messages' codes for their sizes
     constexpr uint32_t kOneVector = 0;
     constexpr uint32_t kTwoVectors = 2;
 
@@ -75,7 +75,7 @@ uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& con
         {.payload = payload,
             .response = options_.hasAnswer ? emitter.GetDestination(0) : NullRegister(),
             .descriptor = Immediate(descriptor)});
-    // Whoever reads the answer waits for it.
+    // Reading the answer makes the thread wait for it.
     if (options_.hasAnswer)
         emitter.Move(kWholeRegister, emitter.GetDestination(0), emitter.GetDestination(0));
     return emitter.GetResult();

@@ -14,9 +14,9 @@
 namespace Dovr3D {
 
 struct SStreamOutputIndexOptions {
-    // 1, 4 or 8 doublewords.
+    // How many doublewords are written: 1, 4 or 8.
     uint32_t count = 1;
-    // Among the buffers of the stream output.
+    // The number of the buffer among those of the stream output.
     uint32_t buffer = 0;
     // The thread's payload says how many indices come before this one.
     bool hasPlaceInPayload = false;
@@ -47,7 +47,7 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    // Vectors go as a block, a single doubleword with its address.
+    // Several doublewords go as a block, a single one with its address.
     bool IsBlock() const { return options_.count > 1; }
 
     const SStreamOutputIndexOptions options_;

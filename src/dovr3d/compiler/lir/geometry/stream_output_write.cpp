@@ -27,7 +27,7 @@ uint32_t CVorn4GSSvbWriteInstruction::SetUpOperands() {
 uint32_t CVorn4GSSvbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kComponents = CVectorEmitter::kComponents;
-    // Where to write, in a message that writes nothing.
+    // Without declarations the message writes nothing; this place says so.
     constexpr uint32_t kNowhereElement = 5;
     constexpr uint32_t kNowhere = 0x07FFFFFF;
 
@@ -53,7 +53,7 @@ uint32_t CVorn4GSSvbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
         emitter.Move(kOnce, emitter.GetPayload(payload).Skip(kNowhereElement), Immediate(kNowhere));
         send(0, payload);
     }
-    // As many at a time as there are message registers.
+    // Each round sends as many declarations as there are message registers.
     const uint32_t room = std::max(context.GetKernelCaps().messageRegisterCount, payload + 1);
     for (uint32_t first = 0; first < declarationCount_;) {
         const uint32_t end = std::min(declarationCount_, first + room - payload);
@@ -68,7 +68,7 @@ uint32_t CVorn4GSSvbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
             send(i, payload + i - first);
         first = end;
     }
-    // Whoever reads the answer waits for it.
+    // Reading the answer makes the thread wait for it.
     if (HasCommit()) {
         const SNativeOperand answer = emitter.GetDestination(0);
         emitter.Move({.channels = kComponents, .mask = EMask::All}, answer, answer);

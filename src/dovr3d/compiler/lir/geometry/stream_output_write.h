@@ -16,8 +16,8 @@ namespace Dovr3D {
 
 class CVorn4GSSvbWriteInstruction final : public CVorn4LIRInstruction {
 public:
-    // STREAMED_VERTEX_BUFFER_WRITE_WITH_BTP and …_AND_WRITE_COMMIT. `firstControl` are three bits
-    // that the first message carries.
+    // The opcodes are STREAMED_VERTEX_BUFFER_WRITE_WITH_BTP and …_AND_WRITE_COMMIT. `firstControl`
+    // are three bits that the first message carries.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EUrbWriteOpcode opcode, uint32_t declarationCount, uint32_t firstControl,
         CVorn4GSSvbWriteInstruction*& out) {

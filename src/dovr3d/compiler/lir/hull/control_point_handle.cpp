@@ -17,7 +17,7 @@ constexpr uint32_t kVectorMask = ~(kVectorSize - 1);
 
 } // namespace
 
-// With two handles for each input the vectors of the first object's are every other one.
+// With a handle for either object the vectors of handles take turns, so the distance is doubled.
 uint32_t CVorn7CPICPHandleInstruction::GetOffset(uint32_t input) const {
     const uint32_t offset = input << kHandleShift;
     return options_.hasOneForEachObject ? offset + (offset & kVectorMask) : offset;
@@ -51,7 +51,7 @@ uint32_t CVorn7CPICPHandleInstruction::GetValueNumberingHashKey(
         header, *this, {options_.input, options_.hasOneForEachObject});
 }
 
-// Of each object's handle into a0, a doubleword each.
+// Loads a0 with the address of each object's handle, a doubleword each.
 void CVorn7CPICPHandleInstruction::LoadAddresses(CVectorEmitter& emitter) const {
     constexpr uint32_t kReplicate = 0x55;
     const SNativeOperand offset = emitter.GetDestination(1);
@@ -61,7 +61,8 @@ void CVorn7CPICPHandleInstruction::LoadAddresses(CVectorEmitter& emitter) const 
 
     emitter.EmitVector(EUOpcode::Add, whole, offset,
         input.Swizzled(GetSelector(input.swizzle, 0) * kReplicate), Immediate(options_.input));
-    // An object that does not run may have any index, and its handle is read all the same.
+    // An object that does not run may have any index, and its handle is read all the same. The mask
+    // keeps that read among the handles.
     emitter.EmitVector(EUOpcode::And, whole, offset, offset, Immediate(kMostInputs - 1));
     emitter.EmitVector(EUOpcode::Shl, whole, offset, offset, Immediate(kHandleShift));
     if (options_.hasOneForEachObject) {

@@ -18,7 +18,7 @@ namespace Dovr3D {
 class CVectorEmitter;
 
 struct SInputHandleOptions {
-    // Source 1.
+    // The size of source 1, which has the handles.
     uint32_t registerCount = 1;
     uint32_t input = 0;
     // Each input has a handle for either object: the registers alternate between four of the first
@@ -53,7 +53,7 @@ protected:
 
 private:
     bool IsComputed() const { return Is(EVorn7ParallelOpcode::SET_ICP_HANDLE_DYN); }
-    // From the first register of source 1 on, in bytes.
+    // The distance of the input's handle from the first register of source 1, in bytes.
     uint32_t GetOffset(uint32_t input) const;
     void LoadAddresses(CVectorEmitter& emitter) const;
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kComponents = CVectorEmitter::kComponents;
 
-// The others have sequences of their own.
+// Describes the opcodes that take one native instruction. The others have sequences of their own.
 constexpr SBookkeepingOperation GetOperation(EHullOpcode opcode) {
     switch (opcode) {
     case MOV_I:
@@ -67,7 +67,7 @@ uint32_t CVorn7HSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHead
 void CVorn7HSALUInstruction::CreateHeader(CVectorEmitter& emitter) const {
     constexpr uint32_t kHandles = 0b0011; // of both objects
     constexpr uint32_t kFirstOffset = 0b1000;
-    constexpr uint32_t kSecondOffset = 0b0001; // in the second half, as what follows
+    constexpr uint32_t kSecondOffset = 0b0001; // in the second half, like kChannels
     constexpr uint32_t kChannels = 0b0010;
 
     const SNativeOperand first = emitter.GetDestination(0);

@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t kSurfaceField = 0xFF;
 constexpr uint32_t kSamplerField = 0xF00;
 
-// Never carries into the fields above.
+// Adds a value to one field; the sum never carries into the fields above.
 uint32_t AddToField(uint32_t descriptor, uint32_t field, uint32_t value) {
     return (descriptor & ~field) | ((descriptor + value) & field);
 }
@@ -22,7 +22,7 @@ void LoadComputedDescriptor(
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
     const SNativeOperand sum = ArchitectureRegister(EURegister::kAccumulator);
 
-    // What the descriptor is added to.
+    // The sum of the computed indices, to which the descriptor is added last.
     std::optional<SNativeOperand> computed;
     if (const auto& surface = indices.surface; surface && surface->IsImmediate()) {
         descriptor = AddToField(

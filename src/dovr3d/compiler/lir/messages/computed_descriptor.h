@@ -17,7 +17,7 @@ struct SComputedIndices {
     std::optional<SNativeOperand> sampler{};
 };
 
-// Both may turn out to be immediates after all.
+// Loads the descriptor into a0.0. Surface and sampler may turn out to be immediates after all.
 void LoadComputedDescriptor(
     CNativeEmitter& emitter, uint32_t descriptor, const SComputedIndices& indices);
 

@@ -7,8 +7,8 @@
 
 namespace Dovr3D {
 
-// The components of an instruction's answer, destination 0, that are live. There stand, without
-// gaps, those in the mask, `registerCount` registers for each.
+// Answers which components of an instruction's answer, destination 0, somebody reads. The answer
+// has those in the mask, without gaps, in `registerCount` registers each.
 uint32_t FindLiveComponents(const CVorn4LIRInstruction& instruction, uint32_t componentMask,
     uint32_t registerCount, const CRegisterSet& live);
 // Takes the registers of all components out of the answer that are in `from`, but not in `to`.

@@ -9,7 +9,7 @@ SNativeOperand CPayloadWriter::GetOperand(
     SNativeOperand operand = emitter_.GetSource(source, index);
     if (execution.saturates)
         operand = operand.As(type);
-    // An immediate has its modifiers applied, and what has none is moved as it is.
+    // Immediates have their modifiers applied already. What has no modifiers is moved as it is.
     if (operand.IsImmediate() || !(isNegated || isAbsolute))
         return operand;
     operand = operand.As(type);
@@ -29,7 +29,8 @@ void CPayloadWriter::AddSource(const SExecution& execution, uint32_t source, EUT
         if (instruction_.NeedsPayloadCopy(length_, registers))
             move(execution, 0, 0);
     } else {
-        // Of a value whose halves come from two producers one alone may be there.
+        // If the halves of a value come from two producers, only one of them may be in place
+        // already.
         SExecution part = execution;
         part.channels = execution.channels / registers;
         for (uint32_t place = 0, index = 0; place < registers; ++place) {

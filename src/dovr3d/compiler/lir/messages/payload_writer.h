@@ -17,18 +17,18 @@ public:
         : emitter_(emitter), instruction_(instruction),
           first_(context.GetRegisterNumber(instruction.GetPayloadRegister())) {}
 
-    // In the hardware's numbers.
+    // The payload's first register, by the hardware's number.
     uint32_t GetFirstRegister() const { return first_; }
     uint32_t GetLength() const { return length_; }
-    // What comes next stands here.
+    // The place of what is written next.
     SNativeOperand GetNext(EUType type = EUType::UD) const {
         return emitter_.GetPayload(first_ + length_, type);
     }
 
-    // The next registers are written by others.
+    // Leaves out registers that others write.
     void Skip(uint32_t registers) { length_ += registers; }
-    // A source, for all channels of the execution. The type matters where it has modifiers or is
-    // saturated.
+    // Adds a source, for all channels of the execution. The type matters where the source has
+    // modifiers or is saturated.
     void AddSource(const SExecution& execution, uint32_t source, EUType type = EUType::UD);
     void AddZero(const SExecution& execution);
 

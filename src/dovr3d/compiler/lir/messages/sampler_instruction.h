@@ -13,7 +13,7 @@ namespace Dovr3D {
 
 class CSamplerInstruction : public CVorn4LIRInstruction {
 public:
-    // Both ignore a number that the message has no room for.
+    // SetResourceIndex and SetSamplerIndex ignore a number that the message has no room for.
     void SetResourceIndex(uint32_t resource) {
         constexpr uint32_t kResources = 256;
         if (resource < kResources)
@@ -44,7 +44,7 @@ protected:
 
     uint32_t GetParameterCount() const { return parameterCount_; }
     void SetParameterCount(uint32_t count) { parameterCount_ = count; }
-    // A bit for each source.
+    // Answer a bit for each source.
     uint32_t GetNegatedSources() const { return negatedSources_; }
     uint32_t GetAbsoluteSources() const { return absoluteSources_; }
 

@@ -14,7 +14,7 @@
 
 namespace Dovr3D {
 
-// The type in the message's descriptor.
+// What the sampler is asked for, by the numbers in the message's descriptor.
 enum class ESamplerMessage : uint32_t {
     Sample = 0,
     SampleWithBias = 1,
@@ -28,17 +28,17 @@ enum class ESamplerMessage : uint32_t {
     LevelOfDetail = 9,
     ResourceInfo = 10,
     SampleInfo = 11,
-    SampleAndKill = 12, // tells, too, which pixels are left
-    // From generation 7 on.
+    SampleAndKill = 12, // answers, too, which pixels are left
+    // The messages from here on exist from generation 7 on.
     GatherCompare = 16,
     GatherWithOffsets = 17,
     GatherCompareWithOffsets = 18,
     CompareWithGradients = 20,
-    LoadControl = 29, // how a pixel's samples are stored; LoadSample wants to know
+    LoadControl = 29, // answers how a pixel's samples are stored, as LoadSample needs to know
     LoadSample = 30,
 };
 
-// The sampler compares the coordinates of four pixels to choose the level.
+// Whether the sampler compares the coordinates of four pixels to choose the level.
 constexpr bool TakesLevelFromNeighbours(ESamplerMessage message) {
     switch (message) {
     case ESamplerMessage::Sample:
@@ -53,13 +53,13 @@ constexpr bool TakesLevelFromNeighbours(ESamplerMessage message) {
     }
 }
 
-// The SIMD mode in the descriptor.
+// The message's width, by the numbers in its descriptor.
 enum class ESamplerWidth : uint32_t { Vectors = 0, EightChannels = 1, SixteenChannels = 2 };
 
 enum class ESampleParameter : uint8_t {
     None,
-    // The coordinates in their order. The layer of an array follows the last that it has, so only
-    // that of a cube array is the fourth.
+    // The coordinates, in their order. An array's layer follows the last coordinate, so only a cube
+    // array has it as the fourth.
     U,
     V,
     R,
@@ -70,7 +70,7 @@ enum class ESampleParameter : uint8_t {
     OffsetV,
     SampleIndex,
     Control, // the answer of LoadControl
-    // How the coordinates change along x and y.
+    // The gradients: how each coordinate changes along x and y.
     UAlongX,
     UAlongY,
     VAlongX,
@@ -84,19 +84,19 @@ enum class ESampleOrder : uint8_t {
     ValuesFirst,      // channels from generation 7 on
 };
 
-// Behind the last parameter stands None.
+// The parameters of a message, in its order. Behind the last one stands None.
 using CSampleParameters = std::array<ESampleParameter, 12>;
 
-// All that the message can carry, in its order. It may end early: the sampler takes the rest as 0.
-// In between nothing can be left out.
+// Answers all parameters that the message can carry. A message may end early: the sampler takes the
+// rest as 0. In between nothing can be left out.
 const CSampleParameters& GetSampleParameters(ESamplerMessage message, ESampleOrder order);
-// Its place in the list; the list's length when it is not there.
+// Answers the parameter's place in the list, or the list's length when it is not there.
 uint32_t FindSampleParameter(const CSampleParameters& parameters, ESampleParameter parameter);
 
-// As what its modifiers change it.
+// The type that a parameter's modifiers take it for.
 EUType GetSampleParameterType(ESamplerMessage message, ESampleParameter parameter);
 
-// In texels, from -8 to 7.
+// Offsets are in texels, from -8 to 7.
 struct STexelOffsets {
     int32_t u = 0;
     int32_t v = 0;

@@ -29,15 +29,16 @@ enum class EAtomicOperation : uint32_t {
     Decrement = 15, // answers the new value
 };
 
-// Which unit serves the message.
+// Answers which unit serves the message.
 constexpr EUDataPort GetSurfacePort(uint32_t generation, bool isTyped) {
     if (generation >= kGeneration7_5)
         return EUDataPort::DataCache1;
     return isTyped ? EUDataPort::RenderCache : EUDataPort::DataCache;
 }
 
-// ---- The control in the descriptor. Reads and writes move the components in the mask; a width of
-// 0 stands for vectors. Typed messages are for the upper or the lower eight of sixteen channels.
+// ---- The control bits of the descriptor. Reads and writes move the components in the mask; a
+// width of 0 stands for vectors. Typed messages are for the upper or the lower eight of sixteen
+// channels.
 
 constexpr uint32_t GetUntypedControl(uint32_t componentMask, uint32_t simdWidth) {
     return (~componentMask & 0xF) | (simdWidth == 8 ? 0x20 : simdWidth == 16 ? 0x10 : 0);

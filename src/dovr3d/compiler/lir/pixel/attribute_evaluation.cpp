@@ -65,7 +65,7 @@ uint32_t CVorn7PSEvalInstruction::BuildDescriptor(
 uint32_t CVorn7PSEvalInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     CNativeEmitter emitter(context, *this);
     const CNativeEmitter::SExecution execution = {.channels = GetSimdWidth()};
-    // Without offsets any register does.
+    // The hardware ignores the payload of a message without offsets, so any register does.
     uint32_t payloadRegister = 0;
     uint32_t length = 1;
     if (GetSourceCount()) {

@@ -14,12 +14,12 @@
 namespace Dovr3D {
 
 struct SEvaluationOptions {
-    // Which half of the pixels the message is for.
+    // Tells which half of the pixels the message is for.
     uint32_t channelGroup = 0;
-    // EVAL_MESSAGE_OFFSET: the same for all pixels, in sixteenths of one, from -8 to 7.
+    // For EVAL_MESSAGE_OFFSET: an offset for all pixels, in sixteenths of one, from -8 to 7.
     int32_t offsetX = 0;
     int32_t offsetY = 0;
-    // EVAL_SAMPLEINDEX.
+    // For EVAL_SAMPLEINDEX: the number of the sample.
     uint32_t sampleIndex = 0;
 };
 
@@ -47,7 +47,7 @@ protected:
     SPayloadElement LocateInPayload(uint32_t position) const override;
 
 private:
-    // Registers of one value.
+    // How many registers one value has.
     uint32_t GetRegisterCount() const { return GetSimdWidth() / 8; }
     uint32_t BuildDescriptor(const CVorn4CodeGeneratorContext& context, uint32_t length) const;
 

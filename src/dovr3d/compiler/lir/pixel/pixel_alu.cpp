@@ -51,8 +51,9 @@ uint32_t CVorn6PSALUInstruction::SetUpOperands() {
         SetSourceRegisterCount(i, i < operands->values ? registerCount : 1);
     for (uint32_t i = 0; i < operands->results; ++i)
         SetDestinationRegisterCount(i, registerCount);
-    // They read their result again before it is complete, and nothing is read from a message. A
-    // length of their own keeps them from being sent into another's.
+    // Exponential fog reads its result again before it is complete, which it could not do in a
+    // message. A payload length of its own keeps the result from being computed into another
+    // message.
     if (Is(PIXELFOGEXP) || Is(PIXELFOGEXP2))
         passState.payloadLength = registerCount + 1;
     return AllocateRegisterArrays();

@@ -43,7 +43,7 @@ public:
     bool HasSourceDestinationConflict() const override {
         return GetDestinationCount() || CVorn4LIRInstruction::HasSourceDestinationConflict();
     }
-    // What comes from the headers alone.
+    // Results that come from the thread's headers alone are written in all channels.
     bool WritesAllChannels(uint32_t destination) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
@@ -51,18 +51,18 @@ public:
 protected:
     struct SOperands {
         EPixelOpcode opcode;
-        // Sources with the registers of a value, and behind them those with one register.
+        // How many sources have the size of a value, and how many behind them have one register.
         uint8_t values;
         uint8_t registers;
         uint8_t results;
         bool writesFlag = false;
     };
-    // Null for an opcode that the class doesn't have.
+    // Answers null for an opcode that the class doesn't have.
     virtual const SOperands* FindOperands() const;
     uint32_t SetUpOperands() override;
 
-    // Where each square of pixels is drawn for one sample: its number. The mask finds in the
-    // thread's header the pair of samples at which the thread begins.
+    // Emits which sample each square of pixels is drawn for. `pairMask` finds in the thread's
+    // header the pair of samples at which the thread begins.
     uint32_t EmitSampleIndex(CVorn4CodeGeneratorContext& context, uint32_t pairMask) const;
 
 private:

@@ -1,5 +1,5 @@
-// The native instructions of what only pixel shaders compute. A header of the thread has words and
-// bytes for squares of four pixels, of which a register's channels are two.
+// Emits the computations that only pixel shaders need. A header of the thread has words and bytes
+// for squares of four pixels, of which a register's channels are two.
 
 #include "dovr3d/compiler/lir/channel_serial/channel_emitter.h"
 #include "dovr3d/compiler/lir/pixel/pixel_alu.h"
@@ -44,8 +44,8 @@ private:
 };
 
 uint32_t CPixelAluEmission::Emit() {
-    // Four numbers, for the pixels of each square, row by row. A packed vector is made of words, so
-    // channels of 32 bits take every other one.
+    // The distances of a square's four pixels from its corner, row by row. A packed vector is made
+    // of words, so channels of 32 bits take every other one.
     constexpr uint32_t kColumns = 0x01000100;
     constexpr uint32_t kRows = 0x01010000;
     constexpr uint32_t kFirstCorner = 4; // words: x and y of each square
@@ -93,11 +93,12 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
     });
 }
 
-// What is left of a pixel's own colour: 1 up to the fog's start, 0 from its end on.
+// Computes what is left of a pixel's own colour: 1 up to the fog's start, 0 from its end on.
 void CPixelAluEmission::ComputeLinearFog() {
     SNativeOperand slope = GetFogConstant(5);
     slope.isNegated = true;
-    // A sum, as only immediates are known to be moved to the accumulator for a "mac".
+    // An addition of 0 brings the fog's end into the accumulator: only immediates are known to be
+    // moved there for a "mac".
     emitter_.Emit(EUOpcode::Add, emitter_.GetWhole(), CChannelEmitter::GetAccumulator(EUType::F),
         GetFogConstant(4), Immediate(0, EUType::F));
     emitter_.ForEachPart(true, [&](SExecution execution, uint32_t half) {
@@ -180,7 +181,7 @@ uint32_t CVorn6PSALUInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     return GetSimdWidth() == 8 ? EmitSampleIndex(context, kSecondPair) : EmitSquareIndex(context);
 }
 
-// Each of four squares has its own number.
+// With sixteen pixels, each of their four squares has a sample number of its own.
 uint32_t CVorn6PSALUInstruction::EmitSquareIndex(CVorn4CodeGeneratorContext& context) const {
     CChannelEmitter emitter(context, *this);
     for (uint32_t half = 0; half < 2; ++half) {

@@ -1,4 +1,5 @@
-// What pixel shaders alone compute from generation 7 on, where a pixel has up to eight samples.
+// Computes what pixel shaders alone ask for from generation 7 on, where a pixel has up to eight
+// samples.
 #pragma once
 
 #include "dovr3d/compiler/lir/pixel/pixel_alu.h"

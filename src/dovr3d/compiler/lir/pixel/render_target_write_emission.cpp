@@ -1,4 +1,4 @@
-// The message of a render-target write: its values, its header, then the send.
+// Emits the message of a render-target write: its values, its header, then the send.
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/messages/payload_writer.h"
@@ -27,7 +27,7 @@ void CVorn6PSWriteRTInstruction::WriteMask(
         payload.GetNext(EUType::UW).Skip(isForUpperHalf ? 8 : 0), mask);
 }
 
-// The colour comes as the constants of two inputs, each the last of four elements.
+// The colour comes as the constants of two inputs; each constant is the last of four elements.
 void CVorn6PSWriteRTInstruction::WriteReplicatedColor(
     CNativeEmitter& emitter, uint32_t source, const CPayloadWriter& payload) const {
     if (form_.isFastClear)
@@ -47,12 +47,12 @@ void CVorn6PSWriteRTInstruction::WriteHeader(
     emitter.Move(
         kWholeRegister, emitter.GetPayload(firstRegister + 1), emitter.GetSource(valueCount_ + 1));
     emitter.Move(kWholeRegister, place, header);
-    // From the source: a message cannot be read again.
+    // The source is read, not the copy in the message, which cannot be read again.
     if (form_.hasSourceZeroAlpha) {
         emitter.Emit(
             EUOpcode::Or, kOnce, place, header.ForAllChannels(), Immediate(kHasSourceZeroAlpha));
     }
-    // The other messages know the first target alone.
+    // Messages of replicated data and of two colours only ever reach the first target.
     if (options_.renderTarget && !form_.IsReplicatedData() && !form_.IsDualSource())
         emitter.Move(kOnce, place.Skip(kRenderTargetElement), Immediate(options_.renderTarget));
 }
@@ -88,7 +88,8 @@ uint32_t CVorn6PSWriteRTInstruction::EmitCode(CVorn4CodeGeneratorContext& contex
     if (header)
         WriteHeader(emitter, payload.GetFirstRegister());
 
-    // Pixels that no longer run are not written, whatever else runs for all.
+    // Pixels whose channels are switched off are not written, even if other instructions run for
+    // all.
     SExecution active = execution;
     active.mask = EMask::Active;
     emitter.Send(active, EUSharedFunction::RenderCache,

@@ -14,7 +14,8 @@ constexpr CPart kAlpha = &SRenderTargetWriteForm::hasSourceZeroAlpha;
 constexpr CPart kDepth = &SRenderTargetWriteForm::hasSourceDepth;
 constexpr CPart kMask = &SRenderTargetWriteForm::hasOutputMask;
 
-// Neighbours that differ in their optional parts: a bit of the place in the run stands for each.
+// A run of neighbouring opcodes that differ in their optional parts. Each bit of an opcode's place
+// in the run stands for one part.
 struct SRun {
     EPixelOpcode first;
     EPixelOpcode last;

@@ -8,12 +8,13 @@
 
 namespace Dovr3D {
 
-// The type in the message's descriptor.
+// The kind of message, by the numbers in its descriptor.
 enum class ERenderTargetMessage : uint32_t {
     SixteenPixels = 0,
-    // One colour for sixteen pixels.
+    // This message writes one colour to sixteen pixels.
     Replicated = 1,
-    // Two colours for each pixel, which the blending combines; for half of sixteen pixels.
+    // These two write two colours for each pixel, which the blending combines. Each is for half of
+    // sixteen pixels.
     DualSourceLow = 2,
     DualSourceHigh = 3,
     EightPixels = 4,
@@ -25,7 +26,7 @@ struct SRenderTargetWriteForm {
     bool hasOutputMask = false;
     bool hasColor = true;
     bool hasSourceDepth = false;
-    // Writes a clear value as it is.
+    // Whether the message writes a clear value as it is.
     bool isFastClear = false;
 
     constexpr bool operator==(const SRenderTargetWriteForm&) const = default;
@@ -36,9 +37,9 @@ struct SRenderTargetWriteForm {
     }
 };
 
-// None for an opcode that is no render-target write.
+// Answers nothing for an opcode that is no render-target write.
 std::optional<SRenderTargetWriteForm> GetRenderTargetWriteForm(EPixelOpcode opcode);
-// None for a form that no message has.
+// Answers nothing for a form that no message has.
 std::optional<EPixelOpcode> FindRenderTargetWrite(const SRenderTargetWriteForm& form);
 
 } // namespace Dovr3D

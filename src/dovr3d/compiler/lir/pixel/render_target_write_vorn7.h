@@ -12,17 +12,17 @@ public:
 
     uint32_t GetPayloadDestination() const override { return 0; }
     // A payload that is written for every pixel may not share registers with a value that only the
-    // running ones have.
+    // channels that run have.
     bool AssemblesPayload() const override { return !IsNoMask(); }
     bool HasSourceDestinationConflict() const override { return true; }
-    // Masks go into the message whole.
+    // The payload's masks are written whole, whichever pixels run.
     bool WritesAllChannels(uint32_t) const override { return true; }
     uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination, kHeaderLength);
     }
 
-    // Which output of the shader it belongs to, for the flag of neighbours that are sent without a
-    // break.
+    // The number of the shader's output that this message is a part of. Neighbouring messages of
+    // one output are flagged, so that the thread sends them without a break.
     uint32_t GetMessageGroup() const override { return messageGroup_; }
     void SetMessageGroup(uint32_t value) override { messageGroup_ = value; }
     bool IsUninterrupted() const override { return isUninterrupted_; }

@@ -38,7 +38,7 @@ void CChannelSerialRegisterScope::OpenRows(bool isSplit) {
     if (rowDepth_++ == 0)
         half_ = splitDepth_ = 0;
     endsRowWalk_ = endsColumnWalk_ = false;
-    // What lies within a split walk is split already.
+    // A walk within a split walk is split already, whatever it asks for.
     if ((splitDepth_ || isSplit) && GetSymbols().GetHalfCount() > 1)
         ++splitDepth_;
 }

@@ -52,15 +52,15 @@ public:
 
     uint32_t GetResult() const { return result_; }
     bool HasSucceeded() const { return Succeeded(result_); }
-    // Answers whether all is well still.
+    // Takes over a result; answers whether nothing has failed so far.
     bool Report(uint32_t result) {
         if (HasSucceeded())
             result_ = result;
         return HasSucceeded();
     }
-    // Takes over the instruction's first reference.
+    // Appends an instruction to the list and takes over its first reference.
     bool Append(CVorn4LIRInstruction* instruction);
-    // One that appends to the scope's list and reports to it.
+    // Makes a builder that appends to the scope's list and reports to it.
     CLirBuilder MakeBuilder(const SLirForm& form) {
         return {list_, registers_.GetPlatformDescriptor(), form, result_};
     }
@@ -70,10 +70,11 @@ public:
     // itself.
 
     void BeginRows(bool isSplit);
-    // Row 0 alone when the temporary has no other. No caller reaches this, nor the next.
+    // Walks over row 0 alone when the temporary has no other. No caller reaches this, nor the next
+    // function.
     void BeginRowsFor(const CTemporaryRegister& temporary, bool isSplit);
-    // Within another walk it makes its pass unless that one stands at this very row: what joins the
-    // rows comes after the last of them.
+    // Visits one row alone. Within another walk it makes a pass unless that walk stands at this
+    // very row: what joins the rows comes after the last of them.
     void BeginAtRow(uint32_t row, bool isSplit);
     bool IsRowValid();
     void NextRow();
@@ -81,7 +82,7 @@ public:
     bool IsSplit() const { return splitDepth_ != 0; }
     uint32_t GetCurrentRow() const { return row_; }
     uint32_t GetCurrentHalf() const { return half_; }
-    // Which eight channels an instruction made here begins with.
+    // The number of the eight channels with which an instruction made here begins.
     uint32_t GetQuarter() const { return half_ + 2 * row_; }
 
     // ---- Columns: the components whose bit is set in the mask
@@ -91,8 +92,8 @@ public:
     void NextColumn();
     uint32_t GetCurrentColumn() const { return column_; }
 
-    // ---- Registers and slots, for the temporaries alone. CTranslatorRegisters::kNone after a
-    // failure.
+    // ---- Registers and slots, for the temporaries alone. These answer CTranslatorRegisters::kNone
+    // after a failure.
 
     uint32_t TakeRegister() {
         return HasSucceeded() ? Check(registers_.TakeRegister()) : CTranslatorRegisters::kNone;
@@ -113,7 +114,8 @@ private:
         return taken;
     }
     void OpenRows(bool isSplit);
-    // The next one from here on that the mask has; past the last when there is none.
+    // Answers the first column of the mask from `first` on, or a number past the last column when
+    // there is none.
     uint32_t FindColumn(uint32_t first) const;
 
     CTranslatorRegisters& registers_;
@@ -122,7 +124,7 @@ private:
     uint32_t result_ = kSuccess;
 
     uint32_t rowDepth_ = 0;   // walks that were begun and have not ended
-    uint32_t splitDepth_ = 0; // those of them in split mode
+    uint32_t splitDepth_ = 0; // how many of them are in split mode
     uint32_t row_ = 0;
     uint32_t half_ = 0;
     uint32_t rowMask_ = 0;

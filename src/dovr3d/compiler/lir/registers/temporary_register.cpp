@@ -61,7 +61,7 @@ CTemporaryRegister::~CTemporaryRegister() {
     registers.GiveBackSymbolSlot(slot_);
 }
 
-// ---- Life
+// ---- Taking and giving back registers
 
 void CTemporaryRegister::Allocate() {
     Assign(EAssignment::Low);
@@ -92,7 +92,7 @@ void CTemporaryRegister::Assign(EAssignment assignment) {
 }
 
 void CTemporaryRegister::Release() {
-    // Whoever owns the registers doesn't know that they were split.
+    // The owner of these registers doesn't know that they were split.
     if (!ownsRegisters_)
         JoinAll();
     if (ownsRegisters_)
@@ -175,10 +175,10 @@ uint32_t CTemporaryRegister::GetEffectiveHalvesAtCurrent() const {
     return GetEffectiveHalves(GetCurrentRow(), GetCurrentColumn());
 }
 
-// ---- As the builder takes it
+// ---- Operands for the builder
 
 void CTemporaryRegister::Bind(uint32_t column, const SLirOperand& registers) {
-    // Were it split, the halves must not take the place of what the others still read.
+    // If the component were split in place, its halves would overwrite what others still read.
     UseAlternateSymbol();
     for (uint32_t half = 0; half < shape_.halves; ++half)
         SetRegister(GetCurrentRow(), column, half, registers.GetRegister(half));
@@ -197,7 +197,7 @@ SLirOperand CTemporaryRegister::GetOperand(uint32_t column) const {
     return operand.NegatedIf(isInverted_);
 }
 
-// ---- Joined or split
+// ---- Joined and split form
 
 uint32_t CTemporaryRegister::GetSplitBit(uint32_t row, uint32_t column) const {
     row = std::min<uint32_t>(row, shape_.rows - 1);
@@ -241,7 +241,7 @@ void CTemporaryRegister::JoinAll() {
     }
 }
 
-// Both instructions are for a whole row, whichever half the owner's walk stands at.
+// The split and the join are each for a whole row, whichever half the owner's walk stands at.
 
 void CTemporaryRegister::Split(uint32_t row, uint32_t column) {
     CTranslatorRegisters& registers = owner_.GetRegisters();

@@ -26,19 +26,20 @@ public:
         uint8_t halves = 1;
     };
 
-    // Four components in the owner's rows and halves.
+    // Makes four components, in the owner's rows and halves.
     explicit CTemporaryRegister(CChannelSerialRegisterScope& owner);
     CTemporaryRegister(CChannelSerialRegisterScope& owner, const SShape& shape);
-    // One component in the owner's rows and halves. No caller reaches this.
+    // Makes one component, in the owner's rows and halves. No caller reaches this.
     struct SScalar {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalar);
-    // Four components, each a flag for every row.
+    // Makes four components, each a flag for every row.
     struct SFlags {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SFlags);
-    // One register a row, of which every channel reads the same element. No caller reaches this.
+    // Makes one register a row, of which every channel reads the same element.
+    // No caller reaches this.
     struct SScalarOneHalf {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf);
-    // Registers that somebody else owns: SetRegister names them.
+    // Makes a temporary of registers that somebody else owns: SetRegister names them.
     struct SPreassigned {
         uint8_t halves = 1;
     };
@@ -52,12 +53,13 @@ public:
     uint32_t GetColumns() const { return shape_.columns; }
     uint32_t GetHalves() const { return shape_.halves; }
 
-    // ---- Life
+    // ---- Taking and giving back registers
 
-    // Take fresh registers; AllocateHigh those of flags.
+    // Take fresh registers. AllocateHigh takes them from the end of the pool, where flags are.
     void Allocate();
     void AllocateHigh();
-    // Gives its own registers back, and leaves those of others in their joined form.
+    // Gives back the registers that the temporary owns, and leaves those of others in their joined
+    // form.
     void Release();
     bool IsAssigned() const { return assignment_ != EAssignment::None; }
     bool IsAllocatedHigh() const { return assignment_ == EAssignment::High; }
@@ -65,10 +67,10 @@ public:
     // ---- A constant in place of registers
 
     void SetConstant(const uint32_t (&values)[4]);
-    // Ignored past the fourth.
+    // Ignores a fifth component.
     void SetComponentValue(uint32_t column, uint32_t value);
     bool IsConstant() const { return isConstant_; }
-    // 0 past the fourth.
+    // Answers 0 for a fifth component.
     uint32_t GetComponentValue(uint32_t column) const {
         return column < 4 ? componentValues_[column] : 0;
     }
@@ -82,9 +84,9 @@ public:
     // ---- Registers. Indices past the shape mean its last row, column or half.
 
     uint32_t GetRegister(uint32_t row, uint32_t column, uint32_t half) const;
-    // Names one that somebody else owns. Ignored past the shape.
+    // Names a register that somebody else owns. Ignores indices past the shape.
     void SetRegister(uint32_t row, uint32_t column, uint32_t half, uint32_t reg);
-    // Where the owner's walks stand now.
+    // The row and column at which the owner's walks stand now.
     uint32_t GetCurrentRow() const;
     uint32_t GetCurrentColumn() const;
     uint32_t GetRegisterAtCurrentRow(uint32_t column, uint32_t halfOffset = 0) const;
@@ -93,36 +95,38 @@ public:
     uint32_t GetEffectiveHalves(uint32_t row, uint32_t column) const;
     uint32_t GetEffectiveHalvesAtCurrent() const;
 
-    // ---- A component in the owner's current row, as the builder takes it
+    // ---- Operands for the builder: a component in the owner's current row
 
     // Names the operand's registers, which somebody else owns.
     void Bind(uint32_t column, const SLirOperand& registers);
-    // The constant, the registers or the flag, inverted where that is meant. kNoOperand for a
-    // component that has none of them.
+    // Answers the component's constant, registers or flag, inverted where that is meant, and
+    // kNoOperand if it has none of them.
     SLirOperand GetOperand(uint32_t column) const;
 
-    // ---- Joined or split. No caller reaches this: CSerialEmitter::InHalves splits by itself.
+    // ---- Joined and split form. No caller reaches this: CSerialEmitter::InHalves splits by
+    // itself.
 
     bool IsNeverSplit() const { return isNeverSplit_; }
     bool IsSplit(uint32_t row, uint32_t column) const;
     bool IsSplitAtCurrent() const { return IsSplit(GetCurrentRow(), GetCurrentColumn()); }
-    // For an instruction that writes the component in the form in which the owner works now.
+    // Notes that an instruction writes the component in the form in which the owner works now.
     void UpdateSplit(uint32_t row, uint32_t column);
-    // Keep the joined registers while split halves get others of their own.
+    // Has split halves take registers of their own, so that the joined ones keep their value.
     void UseAlternateSymbol() { usesAlternateSlot_ = true; }
     bool HasAlternateSymbol() const { return usesAlternateSlot_; }
-    // Brings the component into the form in which the owner works now; gives the map registers
-    // first when it has none.
+    // Brings the component into the form in which the owner works now. Takes registers first if
+    // there are none.
     void EnsureForm(uint32_t column);
     void JoinAll();
 
-    // The predicate held here is meant inverted.
+    // Whether the flag held here is meant inverted.
     bool IsInverted() const { return isInverted_; }
     void SetInverted(bool isInverted) { isInverted_ = isInverted; }
 
-    // ---- The result of a shader's instruction
+    // ---- Use as the result of a shader's instruction
 
-    // The destination that it goes to, and the predicate under which it is written, if any.
+    // Names the destination that takes the result, and the predicate under which it is written, if
+    // any.
     void TieToDestination(uint32_t destination, const CTemporaryRegister* predicate) {
         destination_ = destination;
         predicate_ = predicate;
@@ -146,7 +150,7 @@ private:
     CChannelSerialRegisterScope& owner_;
     SShape shape_;
     uint32_t slot_;
-    // For the split halves; taken when first needed.
+    // The slot for split halves, taken when first needed.
     uint32_t alternateSlot_ = kNoRegister;
     uint8_t splitMask_ = 0; // bit row * 4 + column
     EAssignment assignment_ = EAssignment::None;

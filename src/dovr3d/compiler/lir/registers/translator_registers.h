@@ -28,7 +28,7 @@ public:
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
     uint32_t GetSimdWidth() const { return simdWidth_; }
 
-    // The scope of the instruction being translated, or null. One that begins while another is
+    // The scope of the instruction being translated, or null. A scope that begins while another is
     // active doesn't replace it.
     CChannelSerialRegisterScope* GetActiveScope() const { return activeScope_; }
     void SetActiveScope(CChannelSerialRegisterScope& scope) {
@@ -40,26 +40,26 @@ public:
             activeScope_ = nullptr;
     }
 
-    // ---- Registers. kNone when there is none left.
+    // ---- Registers. The functions answer kNone when there is none left.
 
-    // The lowest free one. The last of the pool stay for flags.
+    // Takes the lowest free register. The last ones of the pool stay for flags.
     uint32_t TakeRegister();
-    // The highest free one. Flags come from there, so that a number hardly ever means a flag at one
-    // time and a value at another.
+    // Takes the highest free register. Flags come from there, so that a number hardly ever means a
+    // flag at one time and a value at another.
     uint32_t TakeHighRegister();
-    // Ignored when the register isn't part of the pool.
+    // Ignores a register that isn't part of the pool.
     void GiveBackRegister(uint32_t reg);
 
     // ---- Slots, each with a register for every row, column and half of a temporary
 
     static constexpr uint32_t kSlots = 32;
-    // An empty one; kNone when there is none left.
+    // Takes an empty slot; answers kNone when there is none left.
     uint32_t TakeSymbolSlot();
-    // Whoever holds registers in it gives them back before.
+    // Whoever holds registers in the slot gives them back before.
     void GiveBackSymbolSlot(uint32_t slot);
-    // kNone for an empty entry and outside the slots.
+    // Answers kNone for an empty entry and outside the slots.
     uint32_t GetSlotRegister(uint32_t slot, uint32_t row, uint32_t column, uint32_t half) const;
-    // Ignored outside the slots.
+    // Does nothing outside the slots.
     void SetSlotRegister(uint32_t slot, uint32_t row, uint32_t column, uint32_t half, uint32_t reg);
 
 private:
@@ -74,7 +74,7 @@ private:
         isFree_[index] = false;
         return symbols_.GetPoolRegister(index);
     }
-    // Past the slots for an entry that doesn't exist.
+    // Answers an index past the slots for an entry that doesn't exist.
     static uint32_t FindEntry(uint32_t slot, uint32_t row, uint32_t column, uint32_t half);
 
     const CVorn4ChannelSerialShaderSymbolTable& symbols_;

@@ -28,7 +28,8 @@ uint32_t CVorn7CPURBAccessInstruction::GetValueCount() const {
     return Is(URB_WRITE_HWORD) ? options_.valueCount : Is(URB_WRITE_OWORD) ? 1 : 0;
 }
 
-// Where a register has one vector, the header tells in which half it is.
+// At width 4 a register holds one vector, and the header tells in which half of a whole register it
+// is.
 bool CVorn7CPURBAccessInstruction::ChangesHeader() const {
     return (Is(URB_WRITE_OWORD) || Is(URB_READ_OWORD)) && GetWholeRegisterCount(GetSimdWidth()) > 1;
 }
@@ -38,7 +39,7 @@ uint32_t CVorn7CPURBAccessInstruction::SetUpOperands() {
     const uint32_t values = GetValueCount();
     const bool isKnown =
         Is(URB_WRITE_HWORD) || Is(URB_WRITE_OWORD) || Is(URB_READ_OWORD) || IsAtomic();
-    // Only a descriptor that is known beforehand ends the thread.
+    // A descriptor that is computed cannot end the thread.
     if (!isKnown || !CVectorEmitter::HasWidth(GetSimdWidth()) ||
         (IsAtomic() && options_.endsThread) || values > (kLongestMessage - 1) * whole)
         return kInvalidRequest;
@@ -57,7 +58,7 @@ uint32_t CVorn7CPURBAccessInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// Only messages for two vertices are masked.
+// Only messages for two vertices are masked by the channels that run.
 bool CVorn7CPURBAccessInstruction::WritesAllChannels(uint32_t) const {
     return IsNoMask() || IsAtomic() || GetWholeRegisterCount(GetSimdWidth()) > 1;
 }
@@ -67,8 +68,8 @@ CVorn4LIRInstruction::SPayloadElement CVorn7CPURBAccessInstruction::LocateInPayl
     const uint32_t whole = GetWholeRegisterCount(GetSimdWidth());
     if (position < whole)
         return {.isFound = !ChangesHeader(), .readSlot = kHeader, .index = position};
-    // What is written in every channel may not share registers with a value that only the running
-    // ones have.
+    // A payload that is written in every channel may not share registers with a value that only the
+    // channels that run have.
     const uint32_t value = position - whole;
     return {.isFound = value < GetValueCount() && !IsNoMask(), .readSlot = kFirstValue + value};
 }

@@ -24,16 +24,17 @@
 namespace Dovr3D {
 
 struct SUrbAccessOptions {
-    // Of URB_WRITE_HWORD.
+    // How many vectors URB_WRITE_HWORD writes.
     uint32_t valueCount = 0;
-    // Where in the entry: in whole registers, of single vectors in vectors.
+    // Where in the entry the access begins: in whole registers, or in vectors if it is for single
+    // ones.
     uint32_t globalOffset = 0;
-    // The header says for each object how much further.
+    // Whether the header has an offset for each object, which is added.
     bool hasObjectOffsets = false;
     bool endsThread = false;
-    // Nobody will read the entry again. Reads alone.
+    // Whether nobody will read the entry again. For reads alone.
     bool releasesEntry = false;
-    // Of URB_WRITE_HWORD with eight channels: each value is a register of one object, not a vector
+    // For URB_WRITE_HWORD with eight channels: each value is a register of one object, not a vector
     // of both.
     bool isForOneObject = false;
 };
@@ -57,7 +58,7 @@ public:
     }
     bool IsEndOfThread() const override { return options_.endsThread; }
     bool HasMessageHeader() const override { return true; }
-    // Others write the same entries.
+    // Two reads may differ, because other threads write the same entries.
     bool IsValueNumberingCandidate() const override { return false; }
     bool AcceptsCopyPropagation() const override { return false; }
     bool HasSourceDestinationConflict() const override { return true; }

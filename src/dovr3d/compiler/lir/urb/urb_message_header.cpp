@@ -50,7 +50,7 @@ uint32_t CVorn7CPURBMessageHeaderInstruction::EmitCode(CVorn4CodeGeneratorContex
     SNativeOperand value = IsComputed() ? emitter.GetElement(kValue, field_.isOfSecondObject)
                                         : Immediate(field_.value);
     if (changed.number != header.number) {
-        // The copy may take the value's register.
+        // The copy of the header may go to the very register that has the value.
         if (IsComputed() && changed.number == value.number) {
             const SNativeOperand kept = ArchitectureRegister(EURegister::kAccumulator);
             emitter.Move(kOnce, kept, value);

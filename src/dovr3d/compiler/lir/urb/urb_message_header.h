@@ -14,13 +14,13 @@
 namespace Dovr3D {
 
 struct SUrbHeaderField {
-    uint32_t element = 0; // doubleword
-    // Values that are computed have 32 bits, or 16 in one of the halves.
+    uint32_t element = 0; // a doubleword of the header
+    // A computed value has 32 bits, or 16 in one of the doubleword's halves.
     uint32_t firstBit = 0;
     uint32_t bitCount = 32;
-    // The constant.
+    // The constant that URB_MESSAGE_HEADER_SET_IMM_VALUE writes.
     uint32_t value = 0;
-    // A computed one comes from the second of two objects.
+    // Whether a computed value is taken from the second of two objects.
     bool isOfSecondObject = false;
 };
 

@@ -48,7 +48,7 @@ uint32_t CVorn6UrbWriteInstruction::Simplify(
         return first && get(1) == first && get(2) == first && get(3) == first ? first
                                                                               : std::nullopt;
     };
-    // Only so many sources can be immediates.
+    // Sources from kMostImmediateSources on cannot be immediates.
     for (uint32_t i = std::min(valueCount_, kMostImmediateSources); i-- > 0;) {
         const auto value = IsImmediate(i) ? std::nullopt : getConstant(i);
         const uint32_t result = value ? ReplaceSourceByImmediate(i, *value, table) : kSuccess;
@@ -62,7 +62,8 @@ uint32_t CVorn6UrbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     using EMask = CNativeEmitter::EMask;
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
-    // A vertex shader's write is made of vectors of floats, its header and its send too.
+    // The message of a vertex shader, its header and send included, is emitted with instructions on
+    // vectors of floats.
     const bool isOfVertices = GetKind() == EInstructionKind::VertexUrbWrite;
     CVectorPayloadWriter values(emitter, *this, payload + 1, isOfVertices ? EUType::F : EUType::UD);
     values.Add(0, valueCount_);

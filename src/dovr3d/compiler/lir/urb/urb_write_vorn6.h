@@ -22,8 +22,8 @@ public:
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
-    // Of the message everything but its length counts, which is at least `leastLength`. An
-    // answer is destination 0.
+    // `message` describes the write except for its length, which is at least `leastLength`. A write
+    // with an answer has it as destination 0.
     CVorn6UrbWriteInstruction(CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode,
         uint32_t simdWidth, uint32_t valueCount, const SVorn6UrbMessage& message,
         uint32_t leastLength = 1)

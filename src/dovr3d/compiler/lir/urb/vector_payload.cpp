@@ -18,7 +18,7 @@ void CVectorPayloadWriter::Move(uint32_t channels, const SNativeOperand& source)
     const uint32_t element = vectorCount_ % perRegister_ * kComponents;
     const SNativeOperand place =
         emitter_.GetPayload(firstRegister_ + vectorCount_ / perRegister_, type_).Skip(element);
-    // A second vector in the register lies beyond the thread's own channels.
+    // The second vector of a register lies beyond the thread's own channels.
     const EMask mask = perRegister_ == 1 ? EMask::Own : EMask::All;
     emitter_.EmitVector(EUOpcode::Mov, {.channels = channels, .mask = mask}, place, source);
 }
@@ -40,7 +40,7 @@ void CVectorPayloadWriter::Add(uint32_t firstSource, uint32_t count) {
     }
 }
 
-// One move for two vectors that are the same or make up a register.
+// Moves two vectors at once if they are the same or make up a register.
 bool CVectorPayloadWriter::AddPair(uint32_t source) {
     const SNativeOperand first = emitter_.GetVector(source, type_);
     const SNativeOperand second = emitter_.GetVector(source + 1, type_);

@@ -10,16 +10,16 @@ namespace Dovr3D {
 
 class CVectorPayloadWriter {
 public:
-    // `firstRegister` is the one behind the header, in the hardware's numbers. The type is that of
-    // the moves.
+    // `firstRegister` is the one behind the header, by the hardware's number. The vectors are moved
+    // as values of `type`.
     CVectorPayloadWriter(CVectorEmitter& emitter, const CVorn4LIRInstruction& instruction,
         uint32_t firstRegister, EUType type = EUType::UD)
         : emitter_(emitter), instruction_(instruction), firstRegister_(firstRegister), type_(type),
           perRegister_(GetWholeRegisterCount(instruction.GetSimdWidth())) {}
 
-    // Sources in a row.
+    // Adds `count` sources in a row.
     void Add(uint32_t firstSource, uint32_t count);
-    // Registers that have something in them.
+    // How many registers have something in them.
     uint32_t GetLength() const { return (vectorCount_ + perRegister_ - 1) / perRegister_; }
 
 private:

@@ -11,8 +11,8 @@ namespace Dovr3D {
 
 class CVorn4VSWriteURBInstruction final : public CVorn6UrbWriteInstruction {
 public:
-    // Fourteen outputs at most. `globalOffset` is the place of the first one, in pairs of them. The
-    // thread's last write ends it.
+    // A write has fourteen outputs at most. `globalOffset` is the place of the first one, in pairs
+    // of outputs. The thread's last write ends it.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         uint32_t outputCount, uint32_t globalOffset, bool endsThread,
         CVorn4VSWriteURBInstruction*& out) {

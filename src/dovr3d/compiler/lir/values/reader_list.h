@@ -23,7 +23,8 @@ public:
     ~CReaderList() override { delete index_; }
     CReaderList(const CReaderList&) = delete;
 
-    // Does nothing for one that is there. False, with nothing changed, when memory ran out.
+    // Does nothing for a reader that is in the list. Answers false, with nothing changed, when
+    // memory ran out.
     bool Add(CVorn4LIRInstruction* reader) {
         if (Contains(reader))
             return true;
@@ -56,7 +57,7 @@ public:
     }
 
     uint32_t GetCount() const { return readers_.GetCount(); }
-    // Null past the end.
+    // Answers null past the end.
     CVorn4LIRInstruction* Get(uint32_t place) {
         return place < GetCount() ? *readers_.GetIterator(place) : nullptr;
     }
@@ -91,7 +92,7 @@ private:
 
     CReaders readers_;
     CIndex* index_ = nullptr;
-    // When the list has become this long, it needs an index, or a larger one.
+    // The length from which on the list needs an index, or a larger one.
     uint32_t lengthServed_ = kSearchedLength;
 };
 

@@ -16,12 +16,12 @@ public:
     static constexpr uint32_t kComponents = 4;
 
     std::optional<uint32_t> Lookup(uint32_t reg) const { return Find(reg, kWhole); }
-    // Nothing is known of a fifth component.
+    // Answers nothing for a fifth component.
     std::optional<uint32_t> LookupComponent(uint32_t reg, uint32_t component) const {
         return component < kComponents ? Find(reg, component) : std::nullopt;
     }
 
-    // Both answer a result word.
+    // Insert and InsertComponent answer a result word.
     uint32_t Insert(uint32_t reg, uint32_t value);
     uint32_t InsertComponent(uint32_t reg, uint32_t component, uint32_t value);
 
@@ -29,7 +29,7 @@ private:
     static constexpr uint32_t kWhole = kComponents;
 
     struct SRegister {
-        uint32_t knownParts; // a bit for each value
+        uint32_t knownParts; // a bit for each value that is known
         uint32_t values[kComponents + 1];
     };
 

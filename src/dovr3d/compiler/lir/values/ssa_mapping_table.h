@@ -25,17 +25,17 @@ public:
     bool IsActive() const { return isActive_; }
     void SetActive(bool isActive) { isActive_ = isActive; }
 
-    // Null for a register without a writer and past the end.
+    // Answers null for a register without a writer, and past the end.
     CVorn4LIRInstruction* GetInstruction(uint32_t reg) const;
     uint32_t SetInstruction(uint32_t reg, CVorn4LIRInstruction* writer);
 
-    // Each reader once, the newest first. The list changes while a pass rewrites readers.
+    // The list has each reader once, the newest first. It changes while a pass rewrites readers.
     uint32_t AddUse(uint32_t reg, CVorn4LIRInstruction* reader);
     uint32_t RemoveUse(uint32_t reg, CVorn4LIRInstruction* reader);
     bool IsUse(uint32_t reg, const CVorn4LIRInstruction* reader) const;
     uint32_t GetUseCount(uint32_t reg) const;
     CVorn4LIRInstruction* GetUse(uint32_t reg, uint32_t index) const;
-    // Whether the test holds for each reader. It must not change the list.
+    // Answers whether the test holds for each reader. The test must not change the list.
     template <class Test>
     bool AllUses(uint32_t reg, Test test) const {
         const CReaderList* readers = readers_.GetElement(reg);
