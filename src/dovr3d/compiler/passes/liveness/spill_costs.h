@@ -10,7 +10,7 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// Of all functions of a kernel together.
+// The costs in all functions of a kernel together.
 struct SSpillCosts {
     // By register number; the size of both is the number of registers.
     Ktl::CArray<float, CAllocator> costs;
@@ -18,7 +18,7 @@ struct SSpillCosts {
     // The largest number of general registers alive at the same time.
     uint32_t mostAlive = 0;
 
-    // Everything 0. A result word.
+    // Sets everything to 0. Answers a result word.
     uint32_t Initialize(uint32_t registerCount);
 };
 

@@ -40,7 +40,7 @@ void FoldConstantIndex(const CVorn4SSAMappingTable& table, SConstantBufferBlockD
             reg = load.loadIndexRegister = writer->SourceRegisters(0)[0];
             continue;
         }
-        // Other components were written, this one is older.
+        // The writer wrote other components and kept this one: its value is older.
         const SReadSlot* const old = writer->FindOldValue(0);
         if (!old || old->count != 1 || !(old->neededMask >> component & 1))
             return;

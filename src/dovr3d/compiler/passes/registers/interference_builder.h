@@ -84,22 +84,24 @@ private:
     const bool pairsFlags_;
     uint32_t endOfThreadCount_ = 0;
 
-    // What is alive where the walk has come to.
+    // The registers that are alive where the walk has come to.
     CLive general_;
     CLive flags_;
-    // What lives where other channels wait or have gone, and what of it a write hurts that fills
-    // registers like this. A bit tells whether that is known for the current block.
+    // Registers that are alive where other channels wait or have gone, and those of them that a
+    // write with each placement would destroy. `knownHurt_` has a bit for each placement whose set
+    // is ready for the current block.
     CLive waiting_;
     std::array<CLive, kChannelPlacements> hurt_;
     uint32_t knownHurt_ = 0;
-    // What is alive at the start of any block of the function; empty until somebody asks.
+    // The registers that are alive at the start of any block of the function; empty until somebody
+    // asks.
     CLive betweenBlocks_;
-    // What is alive at the start of a block of the current outermost loop, or right behind it:
-    // where the channels wait that don't run in the loop.
+    // The registers that are alive at the start of a block of the current outermost loop, or right
+    // behind it: where the channels wait that don't run in the loop.
     CLive aroundLoop_;
-    // The same of flags, for the current outermost conditional or loop.
+    // The flags that are alive there, or around the current outermost conditional.
     CLive waitingFlags_;
-    // By position among the registers written: where the value comes from.
+    // For each written register, by position, the one from which its value is moved.
     CRegisters moved_;
 };
 
