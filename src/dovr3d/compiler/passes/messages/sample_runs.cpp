@@ -52,7 +52,7 @@ void MarkSampleRuns(CVorn4LIRControlFlowGraph& graph) {
             } while (next != end && BelongTogether(*last, **next));
             for (; isDistinct && first != next; ++first)
                 (*first)->SetUninterrupted(true);
-            // The instruction that ends a run begins no other one: between two runs the thread may
+            // The instruction behind a run begins no other one: between two runs the thread may
             // be interrupted.
             if (next == end)
                 break;

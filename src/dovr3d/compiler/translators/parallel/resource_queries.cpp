@@ -60,7 +60,8 @@ SLirOperand LoadInRow(CVectorTranslation& t, const CBoundResource& buffer, bool 
 void TranslateResourceInfo(CVectorTranslation& t, EParallelOpcode) {
     const CBoundResource resource(t, 1);
     const bool isTexture = resource.GetDimension() > EResourceDimension::Buffer;
-    // Width, height and depth, as far as it has them; then the layers. The levels stand in w.
+    // The sampler answers width, height and depth as far as the resource has them, then the layers.
+    // The levels stand in w.
     const uint32_t sizeCount = resource.IsCube() ? 2 : resource.GetCoordinateCount();
     SLirOperand info = resource.Ask(RESINFO_UINT, {t.Source(0)});
     if (!t.IsGeneration6() && t.Has(EAdapterFlag::ClearUnusedResourceSize) && isTexture &&
