@@ -15,7 +15,7 @@ namespace Dovr3D {
 class CDomainShader;
 class CVorn7DomainShaderSymbolTable;
 
-// Of a finalised shader.
+// The shader is finalised.
 SPatchLayout GetPatchLayout(const CDomainShader& shader);
 
 class CVorn7DomainShaderDecomposer final : public CPatchStageDecomposer {
@@ -30,7 +30,7 @@ public:
 private:
     void BeginKernel(CVectorTranslation& t) override;
     void EndKernel(CVectorTranslation& t) override;
-    // Also a constant of the patch that an index picks.
+    // Reads control points, and constants of the patch that an index picks.
     SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) override;
 
     bool WritesTrace() const;
