@@ -9,7 +9,7 @@ class CShader;
 struct SUnrollLimits {
     // The instructions that unrolling one loop may add.
     uint32_t fullUnrollLimit;
-    // As in SKernelCaps.
+    // The budget for unrolling from SKernelCaps.
     uint32_t budget;
     // From 2 on, loops that stay run so many passes at a time for as long as they can.
     uint32_t partialUnrollFactor;
