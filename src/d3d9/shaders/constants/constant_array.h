@@ -85,7 +85,7 @@ public:
     void SetBooleanConstants(uint32_t first, uint32_t count, const void* values);
     void SetClipPlane(uint32_t plane, const float* coefficients);
 
-    // These count registers by the common numbering.
+    // `reg` counts by the common numbering of all kinds.
     void Set(uint32_t reg, const CConstant& value) { Store(reg, 1, &value); }
     const CConstant& Get(uint32_t reg) const { return values_[reg]; }
     const CConstantSet& GetWritten() const { return written_; }

@@ -80,7 +80,7 @@ struct SVorn6PixelShaderKernelProgramCacheKey {
 
     uint32_t hasFog : 1 = 0;
     EFogTableMode fogTableMode : 2 = EFogTableMode::None;
-    EFogSource fogSource : 2 = EFogSource::Depth; // with a table mode
+    EFogSource fogSource : 2 = EFogSource::Depth; // counts only with a table mode
     // The input that brings the factor or the distance. The shader need not declare it.
     uint32_t fogRegister : 5 = 0;
     uint32_t fogComponent : 2 = 0;

@@ -36,7 +36,7 @@ struct SShaderLimits {
     uint32_t word20;
     // From here on all sizes are in bytes.
     uint32_t urbRowSize;
-    uint32_t urbUnitSize; // in which kernel programs count
+    uint32_t urbUnitSize; // the unit in which kernel programs count
     uint32_t urbSize;
     uint32_t groupMemoryGranule;
     uint32_t computeScratchBudget;

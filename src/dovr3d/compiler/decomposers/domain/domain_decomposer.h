@@ -22,7 +22,7 @@ class CVorn7DomainShaderDecomposer final : public CPatchStageDecomposer {
 public:
     static constexpr uint32_t kSimdWidth = 8;
 
-    // The setup's table is one of domain shaders.
+    // The setup's symbol table is one of domain shaders.
     CVorn7DomainShaderDecomposer(const SDecomposerSetup& setup, CDomainShader& shader);
 
     EInputAccessKind GetInputAccessKind() const override { return EInputAccessKind::DualInstance; }

@@ -48,7 +48,7 @@ public:
         IShaderDecomposer* decomposer = nullptr;
         CVorn4ShaderSymbolTable* symbols = nullptr;
         const SKernelCaps* caps = nullptr;
-        // Null when nothing is known of the adapter: no flag is set.
+        // Null when nothing is known of the adapter: no flag counts as set then.
         const CAdapterFlags* adapter = nullptr;
         uint32_t registerCeiling = 0;
         uint32_t registerStep = 0; // a power of two

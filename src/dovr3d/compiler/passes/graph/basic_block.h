@@ -43,7 +43,7 @@ public:
         uint32_t loopDepth = 0;
     };
 
-    // What all blocks of a kernel share. All of it outlives them.
+    // What all blocks of a kernel share. All of it outlives the blocks.
     struct SKernel {
         CMultiPoolAllocator* pool = nullptr;
         SPlatformDescriptor descriptor{};

@@ -12,7 +12,7 @@ class CVorn4LIRControlFlowGraph;
 
 // The costs in all functions of a kernel together.
 struct SSpillCosts {
-    // By register number; the size of both is the number of registers.
+    // Both are indexed by register number and have an element for each register.
     Ktl::CArray<float, CAllocator> costs;
     Ktl::CArray<bool, CAllocator> mustStay;
     // The largest number of general registers alive at the same time.
@@ -22,7 +22,7 @@ struct SSpillCosts {
     uint32_t Initialize(uint32_t registerCount);
 };
 
-// Adds the function's share.
+// Adds the function's share to the costs.
 uint32_t ComputeSpillCosts(CVorn4LIRControlFlowGraph& graph, SSpillCosts& costs);
 
 } // namespace Dovr3D

@@ -25,7 +25,8 @@ constexpr uint32_t kWidthOfHalfRegisters = 4;
 struct SLoad {
     CPosition position;
     SConstantBufferBlockDesc constants{};
-    // Where its readers find what it loads: one register, or those into which a split cuts several.
+    // The registers in which readers find what the load brings: one, or those into which a split
+    // cuts several.
     std::span<const uint32_t> results{};
 
     CMovement& GetInstruction() const { return static_cast<CMovement&>(**position); }

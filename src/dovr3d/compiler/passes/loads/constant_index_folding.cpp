@@ -10,7 +10,8 @@ namespace Dovr3D {
 
 namespace {
 
-// One component of a vector: i + k, from the same component of i.
+// Whether the instruction computes this component of its result by adding a constant to the same
+// component of its source.
 bool AddsConstant(const CVorn4LIRInstruction& instruction, uint32_t component) {
     return instruction.GetKind() == EInstructionKind::ChannelParallelAlu &&
            instruction.Is(EParallelOpcode::IADD) && instruction.IsImmediate(1) &&

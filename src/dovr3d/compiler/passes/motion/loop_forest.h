@@ -23,7 +23,7 @@ struct SLoopElement {
     // Null when there is no such place.
     CVorn4LIRBasicBlock* preheader = nullptr;
     CVorn4LIRBasicBlock::CPosition insertionPoint{};
-    // Put in by the compiler: the passes leave it alone.
+    // Whether the compiler has put the loop in: the passes leave it alone.
     bool isCompilerMade = false;
 
     // What all blocks of the loop contain, those of inner loops included.
@@ -41,7 +41,7 @@ struct SLoopElement {
     }
 };
 
-// Owns the records. While it exists each block names its innermost loop.
+// Owns the records of all loops. While it exists each block names its innermost loop.
 class CLoopForest {
 public:
     explicit CLoopForest(CVorn4LIRControlFlowGraph& graph) : graph_(graph) {}

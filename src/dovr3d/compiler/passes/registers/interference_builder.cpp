@@ -214,7 +214,7 @@ const CInterferenceBuilder::CLive& CInterferenceBuilder::GetBetweenBlocks(
 void CInterferenceBuilder::CollectAroundLoop(
     const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock) {
     aroundLoop_.Clear();
-    AddRegisters(graph.exit->live.in, aroundLoop_); // for those that return
+    AddRegisters(graph.exit->live.in, aroundLoop_); // for channels that return
     for (uint32_t i = firstBlock; i < graph.GetBlockCount(); ++i) {
         const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
         AddRegisters(block.live.in, aroundLoop_);
@@ -252,8 +252,8 @@ uint32_t CInterferenceBuilder::VisitBlock(
     knownHurt_ = 0;
     AddRegisters(block.live.out, general_);
     AddRegisters(block.live.flagsOut, flags_);
-    // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
-    // don't tell what those channels keep that have left a loop.
+    // If nobody has found out what waiting channels keep, it may be whatever goes from block to
+    // block. The dominator siblings don't tell what channels keep that have left a loop.
     bool isComplete = true;
     if (block.nesting.ifDepth && !block.live.knowsSiblings)
         isComplete = waiting_.SetBits(GetBetweenBlocks(graph));

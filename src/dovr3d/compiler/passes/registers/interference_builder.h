@@ -31,7 +31,7 @@ class CVorn4ShaderSymbolTable;
 
 class CInterferenceBuilder {
 public:
-    // All of them outlive the builder. `pairsFlags`: a dispatch of 32 channels keeps the flags of
+    // All arguments outlive the builder. `pairsFlags`: a dispatch of 32 channels keeps the flags of
     // its halves in the registers of a pair.
     CInterferenceBuilder(CVorn4LIRInterferenceGraph& interference,
         std::span<CRegisterClass> classes, const CVorn4ShaderSymbolTable& symbols, bool pairsFlags)
@@ -40,7 +40,7 @@ public:
 
     // These answer result words.
     uint32_t Initialize();
-    // 2 also for a value whose registers do not follow each other.
+    // Answers 2 also for a value whose registers do not follow each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
     // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
     // wait for other channels are in nobody's way for nothing.

@@ -25,7 +25,7 @@ bool DependsOnSourcesAlone(const CVorn4CommonDataMovementInstruction& movement) 
     case ECommonOpcode::REGTOFLAG:
     case ECommonOpcode::REPLICATECOMPONENT:
     case ECommonOpcode::REPLICATEVECTOR:
-        // Others hand values from function to function.
+        // Copies with fixed registers hand values from function to function.
         return !movement.HasFixedRegisters();
     default:
         return movement.IsConstantLoad();

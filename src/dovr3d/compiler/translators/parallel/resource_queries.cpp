@@ -100,7 +100,7 @@ void TranslateSampleCount(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(vector.Swizzled(resource.GetSwizzle()));
 }
 
-// All zero for a sample that does not exist.
+// Answers zeros for a sample that does not exist.
 void TranslateSamplePosition(CVectorTranslation& t, EParallelOpcode) {
     const CBoundResource resource(t, 0);
     const SLirOperand sample = t.Source(1);

@@ -64,7 +64,7 @@ public:
     // Which of `count` elements the index picks, counting from `first` on; none for an index
     // without a register. Whatever the application computes, the answer lies among them.
     SLirOperand ReadElement(const SRegisterIndex& index, uint32_t first, uint32_t count);
-    // From generation 7 on: where a register lies among those of its file that are declared.
+    // Looks up, from generation 7 on, where a register lies among the declared ones of its file.
     SLirOperand LookUp(const CRegisterBlock<2>& table, Operand number);
     // `element`, counted within a vertex, plus `perVertex` elements for each vertex before; either
     // operand may be none.

@@ -209,7 +209,7 @@ private:
 
     SLirOperand AluInto(
         Operand destination, EAluOpcode opcode, CLirOperands sources, Operand flag = kNoOperand);
-    // With the builder's predicate, if it has one.
+    // Computes with the given builder, and so with its predicate, if it has one.
     void Compute(
         const CLirBuilder& b, EAluOpcode opcode, CLirOperands destinations, CLirOperands sources);
 

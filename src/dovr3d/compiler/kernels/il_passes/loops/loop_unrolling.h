@@ -11,7 +11,8 @@ struct SUnrollLimits {
     uint32_t fullUnrollLimit;
     // The budget for unrolling from SKernelCaps.
     uint32_t budget;
-    // From 2 on, loops that stay run so many passes at a time for as long as they can.
+    // How many passes at a time the remaining loops run, as long as so many are left; below 2 these
+    // loops stay as they are.
     uint32_t partialUnrollFactor;
 };
 

@@ -25,7 +25,7 @@ struct SPixelInputs {
     bool usesSourceW = false;
     bool computesDepth = false;
     bool isPerSample = false;
-    // With Center x and y need no offsets.
+    // Center means that x and y need no offsets.
     EPixelLocation positionXY = EPixelLocation::Center;
     EPixelLocation positionZW = EPixelLocation::Center;
 };
