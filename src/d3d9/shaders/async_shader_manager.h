@@ -24,7 +24,7 @@ class AsyncShaderMgr final : public Ktl::CObject<CAllocator> {
 public:
     // Null when there is no pool.
     static AsyncShaderMgr* Create(const SAsyncShaderSettings& settings = {});
-    // Every shader has been waited for.
+    // Every shader must have been waited for.
     ~AsyncShaderMgr() override;
 
     // False when no pool takes the shader: the caller builds it.
@@ -32,7 +32,7 @@ public:
     // Does nothing for a shader that is not on the pool. False when the process ends and the pool's
     // thread with it: the shader may be half translated, so nobody may use it, nor delete it.
     [[nodiscard]] static bool Wait(CD3dShader& shader);
-    // The same for a shader that is about to be deleted: nothing is compiled.
+    // Does the same for a shader that is about to be deleted: nothing is compiled.
     [[nodiscard]] static bool Abandon(CD3dShader& shader);
 
 private:

@@ -69,10 +69,10 @@ public:
         Translate();
         FinishBuild();
     }
-    // Between the two steps; null when the first failed.
+    // The result of Translate until FinishBuild has taken it; null when Translate failed.
     const Dovr3D::CShader* GetTranslation() const { return translation_; }
 
-    // Of the asynchronous shader manager, while the pool has the shader.
+    // Belongs to the asynchronous shader manager while the pool has the shader.
     TP_WORK* workItem = nullptr;
 
 protected:

@@ -11,7 +11,7 @@ namespace D3d {
 
 constexpr Dovr3D::EShaderUsage ConvertDeclaredUsage(uint32_t usage, uint32_t usageIndex) {
     using enum Dovr3D::EShaderUsage;
-    // By D3DDECLUSAGE.
+    // In the order of D3DDECLUSAGE.
     constexpr Dovr3D::EShaderUsage kUsages[] = {Position, BlendWeight, BlendIndices, Normal,
         PointSize, TextureCoordinate, Tangent, Binormal, TessFactor, Position, PrimaryColor,
         FogFactor, Depth};

@@ -33,7 +33,8 @@ std::span<const uint32_t> GetStream(uint32_t sizeInBytes, const uint32_t* tokens
 
 } // namespace
 
-// What the runtime gets for a pixel shader. All are chained, so that none outlives the device.
+// What the runtime gets for a pixel shader. All handles are chained, so that none outlives the
+// device.
 struct CShaderState::SPixelShaderHandle : Ktl::CObject<CAllocator> {
     D3DPIXELSHADER* shader = nullptr;
     SPixelShaderHandle* next = nullptr;

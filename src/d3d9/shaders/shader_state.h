@@ -47,14 +47,14 @@ public:
     // Deletes all that is left. The hardware layer's context must still be there.
     void Destroy();
 
-    // For an application's layer, before the first shader is created.
+    // An application's layer may change the settings before the first shader is created.
     SShaderSettings& GetSettings() { return settings_; }
 
     // ---- Pixel shaders
 
-    // The handle, or null. Like streams share one shader.
+    // Answers the handle, or null. Equal token streams share one shader.
     void* CreatePixelShader(uint32_t sizeInBytes, const uint32_t* tokens);
-    // True when the handle was in use: the fixed-function shader takes its place.
+    // Answers true when the handle was in use: the fixed-function shader takes its place.
     bool DeletePixelShader(void* handle);
     // Binds the shader. Null stands for the fixed-function shader, which the caller has generated
     // again. False when the handle is in use already.
@@ -68,10 +68,10 @@ public:
 
     // ---- Vertex shaders. The handle is the shader's address.
 
-    // Null on failure. The variant for `clipPlanes` is built ahead of the first draw.
+    // Answers null on failure. The variant for `clipPlanes` is built ahead of the first draw.
     CD3dVertexShader* CreateVertexShader(
         uint32_t sizeInBytes, const uint32_t* tokens, uint32_t clipPlanes);
-    // Before the shader is first looked at or bound.
+    // To be called before the shader is first looked at or bound.
     void WaitForVertexShader(CD3dVertexShader& shader);
     void DeleteVertexShader(CD3dVertexShader* shader);
 
@@ -87,7 +87,7 @@ private:
 
     static constexpr uint32_t kTableSize = 6151;
 
-    // Each is one reference to the shader.
+    // Each answer is one reference to the shader.
     CD3dShader* Acquire(
         Dovr3D::EShaderStage stage, std::span<const uint32_t> tokens, uint32_t clipPlanes);
     void Release(CD3dShader* shader);
@@ -97,7 +97,7 @@ private:
     SShaderSettings settings_;
     Dovr3D::CContext* context_ = nullptr;
     AsyncShaderMgr* asyncManager_ = nullptr;
-    // All that the application created, of both stages.
+    // All shaders that the application created, of both stages.
     CShaderTable shaders_{kTableSize};
     SPixelShaderHandle* handles_ = nullptr;
 

@@ -33,7 +33,7 @@ inline constexpr uint32_t kConstantCount = kFirstClipPlane + kClipPlaneCount;
 class CConstantSet {
 public:
     void Add(uint32_t reg) { words_[reg / 64] |= uint64_t{1} << reg % 64; }
-    // True when one of them is new.
+    // Answers true when one of the registers is new to the set.
     bool AddRange(uint32_t first, uint32_t count) {
         bool hasNew = false;
         for (const uint32_t end = first + count; first < end; first = (first / 64 + 1) * 64) {
@@ -85,7 +85,7 @@ public:
     void SetBooleanConstants(uint32_t first, uint32_t count, const void* values);
     void SetClipPlane(uint32_t plane, const float* coefficients);
 
-    // By the common numbering.
+    // `reg` counts by the common numbering of all kinds.
     void Set(uint32_t reg, const CConstant& value) { Store(reg, 1, &value); }
     const CConstant& Get(uint32_t reg) const { return values_[reg]; }
     const CConstantSet& GetWritten() const { return written_; }

@@ -17,7 +17,7 @@ using Dovr3D::EShaderStage;
 
 constexpr uint32_t kBuffer = 0;
 
-// The range of the pixel shader models below 2.
+// Clamps to the range that constants have in the pixel shader models below 2.
 CConstant Clamp(const CConstant& constant) {
     auto values = std::bit_cast<std::array<float, 4>>(constant);
     for (float& value : values)

@@ -27,9 +27,10 @@ public:
 
     // ---- Before the first translation
 
-    // def, defi and defb; the shader's value hides the application's.
+    // Takes what def, defi and defb define; the shader's value hides the application's.
     void DefineLiteral(uint32_t reg, const CConstant& value);
-    // An index may reach every register: the buffer holds them all, each at its own number.
+    // To be called when the shader indexes constants. An index may reach every register, so the
+    // buffer holds them all, each at its own number.
     void MarkRelativeUse() { isWholeFile_ = true; }
 
     // ---- At any time
@@ -70,7 +71,7 @@ private:
     CConstantArray own_;
     CConstantSet literals_;
     CConstantSet slotted_;
-    // By the present translation.
+    // What the present translation reads.
     CConstantSet readDirectly_; // slots
     bool readsBuffer_ = false;
 

@@ -126,8 +126,9 @@ private:
         return argument & D3DTA_COMPLEMENT ? OneMinus(source) : source;
     }
 
-    // Of the alpha's operations only the dot product reads colours, and it must not see those that
-    // the stage itself writes: the two become a pair, with no sample between them.
+    // Writes colour and alpha by themselves. Of the alpha's operations only the dot product reads
+    // colours, and it must not see those that the stage itself writes: the two become a pair, with
+    // no sample between them.
     void WriteApart(const SBlendStage& stage) {
         const bool isPair = stage.alpha.operation == D3DTOP_DOTPRODUCT3;
         if (isPair)

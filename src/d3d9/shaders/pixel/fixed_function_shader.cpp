@@ -22,7 +22,8 @@ DX7PIXELSHADER::DX7PIXELSHADER(const SEnvironment& environment)
     state_.samplers.fill(
         {.dimension = static_cast<uint8_t>(Dovr3D::EResourceDimension::Texture2D)});
     constants_.DefineLiteral(kZeroRegister, MakeConstant(0, 0, 0, 0));
-    // The application's constants of the same numbers are not meant.
+    // The driver supplies these constants, so that the application's of the same numbers don't
+    // count.
     UpdateTextureFactor(0);
     for (uint32_t stage = 0; stage < kTextureStageCount; ++stage) {
         UpdateStageConstant(stage, 0);
@@ -110,7 +111,8 @@ void DX7PIXELSHADER::Compile() {
             (flags & D3DTTFF_PROJECTED) != 0, (1u << (flags & kCoordinateCountMask)) - 1};
     }
     Build();
-    // Known without a program, so that the textures are bound while the build is tried again.
+    // The samplers are known without a program, so that the textures are bound even while a failed
+    // build is tried again.
     variant_.samplers = 0;
     for (uint32_t stage = 0; stage < kTextureStageCount; ++stage)
         variant_.samplers |= key.hasTexture[stage] << stage;

@@ -23,7 +23,7 @@ public:
     void UpdateTextureFactor(uint32_t color);
     void UpdateStageConstant(uint32_t stage, uint32_t color);
 
-    // For the shader in use: makes and binds the variant of the present state. The caller then
+    // Makes and binds the variant of the present state, for the shader in use. The caller then
     // binds the textures of GetDeclaredSamplers() again and hands over their bump matrices. A
     // texture that replaces another needs no new variant unless SetStageTexture is told something
     // else for it.

@@ -84,7 +84,7 @@ bool PSPHASEREORDER::Read(std::span<const uint32_t> tokens, CTokenWriter& writer
     return !reader.IsMalformed();
 }
 
-// None of a source that is no temporary.
+// Answers no components for a source that is no temporary.
 uint32_t PSPHASEREORDER::GetComponentsRead(const SInstruction& instruction, uint32_t source) const {
     if (source >= instruction.sourceCount || instruction.sources[source].file != D3DSPR_TEMP)
         return 0;
@@ -99,7 +99,7 @@ uint32_t PSPHASEREORDER::GetComponentsRead(const SInstruction& instruction, uint
         instruction.sources[source].swizzle);
 }
 
-// With the registers as they are. False when that takes too many phases.
+// Finds the phases with the registers as they are. Answers false when there are too many.
 bool PSPHASEREORDER::AnalyzePhases() {
     std::array<CLastPhases, kTemporaryCount> written, read;
     int outputPhase = 0;
@@ -149,7 +149,8 @@ uint32_t PSPHASEREORDER::FindGroup(uint32_t node) const {
     return node;
 }
 
-// From the end to the start: what the outputs and discards need is live, and so are its sources.
+// Goes from the end to the start: what the outputs and discards need is live, and so are its
+// sources.
 void PSPHASEREORDER::BuildGroups() {
     const std::span<PSDEPENDENCYNODE> nodes(nodes_);
     for (uint32_t i = 0; i < nodes.size(); ++i) {
@@ -187,7 +188,8 @@ void PSPHASEREORDER::BuildGroups() {
     }
 }
 
-// Whether the one reads components of the group that the other writes, in whichever order.
+// Whether one instruction reads components of the group that the other writes, in whichever order
+// they stand.
 bool PSPHASEREORDER::Reads(const PSDEPENDENCYNODE& reader, const PSDEPENDENCYNODE& writer) const {
     for (uint32_t i = 0; writer.group != kNone && i < reader.sourceGroups.size(); ++i) {
         if (reader.sourceGroups[i] == writer.group &&
@@ -230,7 +232,7 @@ bool PSPHASEREORDER::PlaceEarly() {
     return true;
 }
 
-// What needs no texture waits for its readers, and holds no register until then.
+// Moves instructions that need no texture to their readers: they hold no register until then.
 void PSPHASEREORDER::PlaceLate() {
     const std::span<PSDEPENDENCYNODE> nodes(nodes_);
     for (uint32_t i = nodes.size(); i-- > 0;) {

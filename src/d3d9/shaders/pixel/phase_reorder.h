@@ -22,7 +22,7 @@ inline constexpr uint32_t kLastGenerationWithPhases = 2;
 
 class PSPHASEREORDER {
 public:
-    // Of a stream that has passed ScanConstantUsage.
+    // `usage` is that of a stream that has passed ScanConstantUsage.
     explicit PSPHASEREORDER(const STokenUsage& usage) : usage_(usage) {}
 
     // False when the program doesn't fit, or memory ran out.
@@ -37,14 +37,16 @@ private:
     // An instruction; a matrix product is one for each row.
     struct PSDEPENDENCYNODE {
         SInstruction instruction;
-        // Nodes whose results are read together must share a register. The group of the result and
-        // of each source, by one of its nodes; kNone for what is no temporary.
+        // Nodes whose results are read together must share a register, and so form a group. These
+        // tell the group of the result and of each source, by one of its nodes; kNone for what is
+        // no temporary.
         uint32_t group = kNone;
         std::array<uint32_t, 4> sourceGroups{kNone, kNone, kNone, kNone};
         uint32_t neededComponents = 0;
         int phase = 0;
         bool dependsOnTexture = false;
-        // On the node that stands for a group: until where in the new order it lives, and where.
+        // Only on the node that stands for a group: until which place in the new order the group
+        // lives, and in which register.
         uint32_t lastUse = 0;
         uint32_t reg = kNone;
 

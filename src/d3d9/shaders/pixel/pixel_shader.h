@@ -40,7 +40,7 @@ public:
     void SetBumpEnvMatrix(uint32_t stage, float m00, float m01, float m10, float m11);
     void SetBumpEnvLuminance(uint32_t stage, float scale, float offset);
 
-    // For the shader that is bound: binds the variant that the state now asks for.
+    // Binds the variant that the state now asks for. Only for the shader that is bound.
     void RebuildIfDirty() {
         if (isRebuildPending_ || (!variant_.handle && retries_.IsDue())) [[unlikely]]
             Rebuild();
@@ -58,7 +58,7 @@ protected:
 
     uint32_t TranslateProgram() override;
     void OnFunctionStored() override;
-    // Both by the present state. Storing is false when memory ran out.
+    // Both functions go by the present state. Storing answers false when memory ran out.
     virtual bool FindCompiledVariant(SCompiledVariant& variant) const;
     virtual bool StoreCompiledVariant(const SCompiledVariant& variant);
     // Builds the variant that was not found.
@@ -78,7 +78,7 @@ private:
 
     CPixelInputs inputs_{};
     Ktl::CHashTable<SSamplerStateKey, SCompiledVariant, CAllocator> variants_;
-    // Every one that the state processor gave, oldest first.
+    // All variants that the state processor made, the oldest first.
     Ktl::CDynamicArray<Dovr3D::CPixelShader*, CAllocator> handles_;
 };
 

@@ -8,7 +8,8 @@ DX8PIXELSHADER1_3::DX8PIXELSHADER1_3(const SEnvironment& environment, uint32_t v
 void DX8PIXELSHADER1_3::SetTextureTransform(uint32_t stage, bool isProjected, uint32_t mask) {
     if (stage >= kTextureStageCount || !IsSamplerDeclared(stage))
         return;
-    // The number of coordinates only tells which of them divides.
+    // The number of coordinates only tells which of them divides, so without a projection it
+    // doesn't count.
     const SStageTransform transform{isProjected, isProjected ? mask : 0};
     isRebuildPending_ |= std::exchange(state_.transforms[stage], transform) != transform;
 }

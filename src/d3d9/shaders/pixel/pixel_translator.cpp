@@ -15,12 +15,12 @@ using enum Dovr3D::EShaderOpcode;
 
 constexpr uint32_t kRenderTargetCount = 4;
 constexpr uint32_t kColorCount = 2;
-// Of the shader language.
+// The level from which the shader language has such comparisons.
 constexpr uint32_t kLevelOfComparisonsWithGradients = 3;
-// The inputs of model 3.
+// The first of model 3's inputs v0 to v9, and the face.
 constexpr uint32_t kFirstModel3Input = 2;
 constexpr uint32_t kFaceInput = kFixedRegisterCount - 1;
-// Where an index finds them when some come together in temporaries.
+// The array in which an index finds the inputs when some of them come together in temporaries.
 constexpr uint32_t kInputArray = 0;
 
 constexpr bool IsColor(EShaderUsage usage) {
@@ -110,14 +110,14 @@ void CPixelTranslator::TranslateDeclaration() {
     } else {
         const EShaderUsage usage =
             instruction_.IsTransformedPosition() ? EShaderUsage::Unknown : instruction_.GetUsage();
-        // Colours always are where the pixel is covered.
+        // Colours are always taken where the pixel is covered.
         DeclareSemantic(parameter.number, {{true, usage, instruction_.GetUsageIndex()},
                                               parameter.mask, isCentroid || IsColor(usage)});
     }
 }
 
-// Without an input of its own a semantic stays with the first of its register, which serves when
-// the vertex shader puts them together, too.
+// Several semantics may share a register. One for which there is no input left stays with the first
+// of its register, which serves when the vertex shader puts them together, too.
 void CPixelTranslator::DeclareSemantic(uint32_t number, const SDeclaredRegister& input) {
     SDeclaredRegister& first = inputs_[kFirstModel3Input + number];
     if (!first.isUsed) {
@@ -227,7 +227,7 @@ void CPixelTranslator::EmitGradientSample(
         Emit(SampleCompareGradient, result, coordinate, IL::Resource(sampler.number)["x"],
             IL::Sampler(sampler.number), Source(2), Source(3), coordinate["z"]);
     } else {
-        // Shadow maps hardly ever have a second level.
+        // Level 0 serves in place of the gradients: shadow maps hardly ever have a second level.
         il_.Emit(Move, GetScratch(), coordinate);
         il_.Emit(Move, GetScratch().Write("w"), IL::Float(0));
         EmitSample(ESample::ExplicitLevel, result, GetScratch(), sampler.number, sampler.swizzle);
@@ -265,7 +265,7 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
 
 void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input) {
     const EShaderUsage usage = input.usage;
-    // Only these mean something to the hardware; all else is data that is interpolated.
+    // Only these usages mean something to the hardware; all else is data that is interpolated.
     const bool isKnown = IsColor(usage) || usage == EShaderUsage::TextureCoordinate ||
                          usage == EShaderUsage::Face || reg == kPositionRegister;
     EInterpolationMode mode = isKnown ? EInterpolationMode::Default : EInterpolationMode::Linear;

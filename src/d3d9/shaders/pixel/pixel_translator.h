@@ -28,7 +28,7 @@ protected:
     IL::SOperand MapDestinationRegister(const SParameter& destination) override;
     IL::SOperand MapSourceRegister(const SParameter& source) override;
 
-    // One of the registers that the models below 3 share. The first declaration holds.
+    // Declares one of the registers that the models below 3 share. The first declaration holds.
     IL::SOperand DeclareFixedInput(uint32_t reg, uint32_t mask, bool isCentroid);
     IL::SOperand WriteColor(uint32_t target, uint32_t mask);
     IL::SOperand WriteDepth();
@@ -49,7 +49,7 @@ private:
     uint32_t MapInputNumber(const SParameter& parameter) const;
     void TranslateDeclaration();
     void DeclareSemantic(uint32_t number, const SDeclaredRegister& input);
-    // Once all are declared: brings together what shares a register of the program.
+    // Brings together the inputs that share a register of the program, once all are declared.
     void JoinInputs();
     void ConvertSample();
     // Compares as EmitSample does.
@@ -59,10 +59,10 @@ private:
 
     Dovr3D::CPixelShader& shader_;
     CPixelInputs inputs_{};
-    // Of each input that shares one of v0 to v9: which.
+    // For each input that shares one of v0 to v9, the number of that register.
     std::array<uint32_t, kSharingInputCount> sharedNumbers_{};
     uint32_t sharingInputCount_ = 0;
-    // Of v0 to v9: where its semantics come together; of type Null when it has but one.
+    // For each of v0 to v9 where its semantics come together; of type Null when it has but one.
     std::array<IL::SOperand, kModel3InputCount> joinedInputs_;
     bool hasJoinedInputs_ = false;
     uint32_t writtenTargets_ = 0; // one bit each

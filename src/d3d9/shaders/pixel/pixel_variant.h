@@ -46,7 +46,8 @@ struct SPixelVariantState {
     std::array<SStageTransform, kTextureStageCount> transforms{};
     uint32_t shadowFilterSamplers = 0; // one bit each; see SetSamplerFilterFlags
     bool hasCentroidTexCoords = false;
-    // The bump matrix is that of the stage with the slopes, not that of the stage that is sampled.
+    // Whether the bump matrix is that of the stage with the slopes, not that of the stage that is
+    // sampled.
     bool isFixedFunction = false;
 };
 
@@ -60,11 +61,12 @@ static_assert(sizeof(SSamplerStateKey) == 100);
 
 struct SCompiledVariant {
     Dovr3D::CPixelShader* handle = nullptr; // the state processor's
-    uint32_t samplers = 0;                  // those that it reads, one bit each
+    uint32_t samplers = 0;                  // the samplers that it reads, one bit each
 };
 
-// By the register of the shader language. Model 3 has the position, v0 to v9 and the face, and then
-// the semantics that share one of v0 to v9 with another. Sixteen inputs can be linked.
+// A pixel shader's inputs, by the register of the shader language. Model 3 has the position, v0 to
+// v9 and the face, and then the semantics that share one of v0 to v9 with another. Sixteen inputs
+// can be linked.
 inline constexpr uint32_t kSharingInputCount = 6;
 using CPixelInputs = std::array<SDeclaredRegister, kFixedRegisterCount + kSharingInputCount>;
 

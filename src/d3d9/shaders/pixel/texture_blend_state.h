@@ -9,8 +9,8 @@
 
 namespace D3d {
 
-// Beside the public operations: the first argument when stage 0's texture has alpha or the stage
-// has no texture, else the second.
+// An operation beside the public ones. It selects the first argument when stage 0's texture has
+// alpha or the stage has no texture, else the second.
 inline constexpr uint32_t kTextureAlphaOrSecondArgument = 30;
 
 struct SBlendFunction {

@@ -33,7 +33,7 @@ IL::SOperand CPixelTranslator1_3::WriteStageRegister() {
 }
 
 IL::SOperand CPixelTranslator1_3::GetProjectiveCoordinate() {
-    // The last of those that are given.
+    // The last coordinate that is given is the divisor.
     const uint32_t given = state_.transforms[GetStage()].coordinateMask;
     const char* divisor = given == IL::Mask("xy")    ? "xyzy"
                           : given == IL::Mask("xyz") ? "xyzz"

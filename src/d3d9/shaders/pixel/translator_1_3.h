@@ -21,13 +21,13 @@ private:
     }
     SParameter ResolveDestination(const SParameter& destination) override;
 
-    // Of the present addressing instruction's destination.
+    // The present addressing instruction works on the texture stage of its destination.
     bool HasStage();
     uint32_t GetStage() const { return instruction_.destination.number; }
     IL::SOperand GetCoordinate() { return DeclareTexCoordInput(GetStage()); }
     IL::SOperand WriteStageRegister();
     bool IsProjected() const { return state_.transforms[GetStage()].isProjected; }
-    // With the divisor in w.
+    // The stage's texture coordinate, with the divisor in w.
     IL::SOperand GetProjectiveCoordinate();
     void SampleStage(const IL::SOperand& coordinate, ESample kind = ESample::Plain);
 
@@ -36,7 +36,8 @@ private:
     void TranslateTexDp3();
     void TranslateTexM3x2();
     void TranslateTexM3x3();
-    // The coordinate times the source, into one component of kCoordinate.
+    // Writes the dot product of the stage's coordinate and the source into one component of
+    // kCoordinate.
     void EmitMatrixRow(uint32_t row);
     bool ReadNextRow();
     void EmitReflection(const IL::SOperand& eye);

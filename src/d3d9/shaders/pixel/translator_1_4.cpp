@@ -37,7 +37,7 @@ SParameter CPixelTranslator1_4::ResolveSource(const SParameter& source, uint32_t
     return source;
 }
 
-// Makes the copy after all.
+// Makes the copy that the alias has saved so far.
 void CPixelTranslator1_4::EndAlias(uint32_t reg) {
     const SAlias alias = aliases_[reg];
     if (alias.components == 0)

@@ -9,15 +9,15 @@ namespace D3d {
 
 class CPixelTranslator1_x : public CPixelTranslator {
 protected:
-    // For values that live within one instruction; below them lie the program's own registers and
-    // those of the modified sources.
+    // Temporaries for values that live within one instruction; below them lie the program's own
+    // registers and those of the modified sources.
     static constexpr IL::SOperand kCoordinate = IL::Temporary(15);
     static constexpr IL::SOperand kWork = IL::Temporary(16);
 
     CPixelTranslator1_x(const STranslationInput& input, const SPixelVariantState& state,
         Dovr3D::CPixelShader& shader);
 
-    // False for an instruction of another kind.
+    // Answers false for an instruction that is no arithmetic.
     bool ConvertArithmetic1_x();
     // The program's name for a register becomes the one under which its value is found.
     virtual SParameter ResolveSource(const SParameter& source, uint32_t componentsRead) = 0;
@@ -25,7 +25,7 @@ protected:
     // Must follow each write of one of the program's registers.
     virtual void NoteWrite(const SParameter& destination);
 
-    // Resolved, with the modifier applied; dividing by z or w is left to the caller.
+    // The source, resolved and with its modifier applied; dividing by z or w is left to the caller.
     IL::SOperand ExpandSourceModifier(uint32_t source);
     // Scales the result, which was written without saturation if it has a shift.
     void FinishDestination(const SParameter& destination);
@@ -35,7 +35,7 @@ protected:
     // Adds the stage's bump matrix, applied to x and y of `slope`, to x and y of `base`.
     void EmitBump(const IL::SOperand& result, const IL::SOperand& base, const IL::SOperand& slope,
         uint32_t stage);
-    // x / y, and the far plane where y is 0.
+    // Writes x / y as the depth, and the far plane where y is 0.
     void EmitDepth(const IL::SOperand& value);
 
 private:

@@ -79,11 +79,11 @@ struct SInstruction {
     SParameter predicate{};
     uint32_t sourceCount = 0;
     std::array<SParameter, 4> sources{};
-    // What def, defi and defb define; the first is the usage token of dcl.
+    // What def, defi and defb define; for dcl the first value is its usage token.
     std::array<uint32_t, 4> values{};
 
     std::span<const SParameter> GetSources() const { return {sources.data(), sourceCount}; }
-    // Of the source's register. Samples count as reading all.
+    // Which components of its register the source reads. Samples count as reading all.
     uint32_t GetComponentsRead(uint32_t source) const;
 
     // What a dcl declares.

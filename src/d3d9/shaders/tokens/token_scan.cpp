@@ -75,7 +75,7 @@ private:
         return number < count;
     }
 
-    // The first word on a sampler holds.
+    // What is first said of a sampler holds.
     bool NoteSampler(uint32_t sampler, EResourceDimension dimension) {
         if (sampler >= kSamplerCount)
             return false;

@@ -14,14 +14,14 @@ struct SField {
     constexpr uint32_t With(uint32_t value) const { return (value & ((1u << width) - 1)) << shift; }
 };
 
-// An instruction token.
+// The fields of an instruction token.
 constexpr SField kOpcode{0, 16};
 constexpr SField kControls{16, 8};
 constexpr SField kCommentLength{16, 15};
 constexpr SField kLength{24, 4};
 constexpr SField kPredicated{28, 1};
 constexpr SField kCoIssued{30, 1};
-// A parameter token.
+// The fields of a parameter token.
 constexpr SField kNumber{0, 11};
 constexpr SField kFileHigh{11, 2};
 constexpr SField kRelative{13, 1};
@@ -61,7 +61,7 @@ constexpr bool HasDestination(EOpcode opcode) {
            !(opcode >= D3DSIO_REP && opcode <= D3DSIO_BREAKC) && opcode != D3DSIO_BREAKP;
 }
 
-// Words behind the destination that are no parameters.
+// How many words behind the destination are no parameters.
 constexpr uint32_t GetValueCount(EOpcode opcode) {
     return opcode == D3DSIO_DEF || opcode == D3DSIO_DEFI ? 4 : opcode == D3DSIO_DEFB;
 }

@@ -1,4 +1,4 @@
-// Between tokens and instructions, in both directions.
+// Reads instructions from tokens, and writes instructions as tokens.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +21,11 @@ public:
     explicit CTokenReader(std::span<const uint32_t> tokens) : rest_(tokens), version_(Take()) {}
 
     uint32_t GetVersion() const { return version_; }
-    // The next instruction that does something. False at the end token and at a fault.
+    // Reads the next instruction that does something. False at the end token and at a fault.
     bool Read(SInstruction& instruction);
-    // D3DSIO_END where Read would answer false.
+    // Answers the next instruction without moving on; D3DSIO_END where Read would answer false.
     SInstruction Peek() const;
-    // Tokens ran out before the end token, or a parameter was none.
+    // Whether tokens ran out before the end token, or a token that had to be a parameter was none.
     bool IsMalformed() const { return isMalformed_; }
 
 private:
@@ -47,7 +47,7 @@ public:
     explicit CTokenWriter(uint32_t version) : version_(version) { Put(version); }
 
     void Write(const SInstruction& instruction);
-    // Adds the end token. Empty when memory ran out at any time.
+    // Adds the end token and answers the stream, which is empty when memory ran out at any time.
     std::span<const uint32_t> Finish();
 
 private:

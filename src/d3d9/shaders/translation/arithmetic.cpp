@@ -11,7 +11,7 @@ namespace {
 using Dovr3D::EShaderOpcode;
 using enum Dovr3D::EShaderOpcode;
 
-// Instructions that the other language has too, with the same sources.
+// An instruction that the hardware layer's shader language has too, with the same sources.
 struct SCounterpart {
     EOpcode opcode;
     EShaderOpcode counterpart;
@@ -85,8 +85,8 @@ void CShaderTranslator::ConvertSineCosine() {
     if (settings_.level > 0 || instruction_.sourceCount == 1)
         return Emit(SineCosineVector, result, angle);
 
-    // The lowest level has no such instruction. The application's two constants are the series of
-    // the half angle.
+    // The lowest level of the shader language has no such instruction: there the application's two
+    // constants serve, which are the series of the half angle.
     const IL::SOperand high = Source(1), low = Source(2), t = GetScratch();
     il_.Emit(Multiply, t.Write("z"), angle, angle);
     il_.Emit(MultiplyAdd, t.Write("xy"), t["z"], high, high["wzyx"]);

@@ -116,7 +116,7 @@ void CShaderTranslator::EmitTest(
     il_.Append(record);
 }
 
-// The other language keeps 0 for the main program.
+// The label's number in the hardware layer's language, which keeps 0 for the main program.
 uint32_t CShaderTranslator::NoteLabel(std::bitset<kLabelCount>& labels) {
     const SParameter& label = instruction_.sources[0];
     const bool isDefinedTwice = instruction_.opcode == D3DSIO_LABEL && labels[label.number];

@@ -37,12 +37,14 @@ protected:
     CShaderTranslator(const STranslationInput& input, Dovr3D::CShader& shader, uint32_t firstFree);
     ~CShaderTranslator() = default;
 
-    // Of the instruction in `instruction_`.
+    // Translates the instruction in `instruction_`.
     virtual void ConvertInstruction() = 0;
-    // The registers of the stage; temporaries, constants and the like never get here.
+    // These two find the registers of the stage; temporaries, constants and the like never get
+    // here.
     virtual IL::SOperand MapDestinationRegister(const SParameter& destination) = 0;
     virtual IL::SOperand MapSourceRegister(const SParameter& source) = 0;
-    // After the last instruction of the main program, and after the last of all.
+    // EndMainProgram follows the last instruction of the main program, DeclareRegisters the last of
+    // all.
     virtual void EndMainProgram() {}
     virtual void DeclareRegisters() = 0;
 
@@ -50,15 +52,16 @@ protected:
     IL::SOperand ConvertSourceOperand(const SParameter& source);
     IL::SOperand Destination() { return ConvertDestinationOperand(instruction_.destination); }
     IL::SOperand Source(uint32_t i) { return ConvertSourceOperand(instruction_.sources[i]); }
-    // Of an operation on one number, which takes the last component that the swizzle names.
+    // The source of an operation on one number, which takes the last component that the swizzle
+    // names.
     IL::SOperand ScalarSource(uint32_t i) { return Source(i)["w"]; }
 
-    // Both are false for an instruction of another kind.
+    // Both functions answer false for an instruction of another kind.
     bool ConvertArithmetic();
     bool ConvertFlowControl();
 
-    // An instruction that writes the result: it takes the predicate and precision of the original.
-    // Steps on the way to it go straight to `il_`.
+    // Writes the instruction that makes the result: it takes the predicate and precision of the
+    // original. Steps on the way to it go straight to `il_`.
     template <class... Operands>
     void Emit(Dovr3D::SOpcodeToken token, const Operands&... operands) {
         Append(token, std::array<IL::SOperand, sizeof...(operands)>{operands...});
@@ -67,9 +70,9 @@ protected:
 
     IL::SOperand AllocateTemporary() { return IL::Temporary(nextTemporary_++); }
     IL::SOperand GetOrAllocate(IL::SOperand& temporary);
-    // For values that live within one instruction.
+    // A temporary for values that live within one instruction.
     IL::SOperand GetScratch();
-    // Ends the translation, and answers something to go on with until it has.
+    // Ends the translation, and answers an operand to go on with until it has ended.
     IL::SOperand Refuse();
     bool HasFailed() const { return !Dovr3D::Succeeded(il_.GetResult()); }
 
@@ -128,7 +131,7 @@ private:
     std::bitset<kLabelCount> calledLabels_;
     std::bitset<kLabelCount> definedLabels_;
     bool isInMainProgram_ = true;
-    // The last instruction was the ret that ends a function.
+    // Whether the last instruction was the ret that ends a function.
     bool hasReturned_ = false;
 };
 

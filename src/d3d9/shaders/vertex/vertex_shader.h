@@ -27,13 +27,13 @@ public:
     // A build that lacked memory gets another chance before the semantics are asked for.
     void CompleteFirstBuild() { HasVariant(); }
 
-    // Before each draw: binds the variant for these planes, one bit each, and uploads the
-    // constants. False when nothing can be drawn with the shader.
+    // To be called before each draw. Binds the variant for these planes, one bit each, and uploads
+    // the constants. False when nothing can be drawn with the shader.
     bool Bind(uint32_t clipPlanes);
 
-    // Fills the whole table, by register.
+    // Fills the whole table, which is indexed by register.
     void GetInputSemantics(std::span<SShaderSemantic> table) const;
-    // The register of which some components stand for this.
+    // The output register of which some components have this semantic.
     std::optional<uint32_t> FindOutput(const SShaderSemantic& semantic) const;
     Dovr3D::EResourceDimension GetSamplerDimension(uint32_t sampler) const {
         return IsSamplerDeclared(sampler) ? usage_.dimensions[sampler]
@@ -47,7 +47,7 @@ private:
     };
 
     uint32_t TranslateProgram() override;
-    // For the present planes; builds it if need be.
+    // Whether there is a variant for the present planes; builds it if need be.
     bool HasVariant() {
         SVariant& variant = variants_[clipPlanes_];
         if (!variant.handle && variant.retries.IsDue()) [[unlikely]]

@@ -12,7 +12,7 @@ struct SVertexSignature {
     static constexpr uint32_t kInputCount = 17;
 
     std::array<SDeclaredRegister, kInputCount> inputs{};
-    // Of each component, for several semantics may share a register.
+    // The semantic of each component, as several semantics may share a register.
     std::array<std::array<SShaderSemantic, 4>, kFixedRegisterCount> outputs{};
 };
 

@@ -15,7 +15,7 @@ using IL::Float;
 
 constexpr IL::SOperand kAddressRegister = IL::Temporary(33);
 constexpr IL::SOperand kLoopRegister = IL::Temporary(34);
-// For values that live within one instruction.
+// Temporaries for values that live within one instruction.
 constexpr IL::SOperand t0 = IL::Temporary(35), t1 = IL::Temporary(36), t2 = IL::Temporary(37);
 constexpr uint32_t kFirstFreeTemporary = 38;
 
@@ -187,7 +187,7 @@ void CVertexTranslator::ConvertLighting() {
     Emit(Move, Destination(), t2);
 }
 
-// (2 to the whole part, the fraction, 2 to the number, 1)
+// The result is (2 to the whole part, the fraction, 2 to the number, 1).
 void CVertexTranslator::ConvertPartialExponent() {
     const IL::SOperand x = ScalarSource(0);
     il_.Emit(RoundDown, t0.Write("x"), x);
@@ -198,7 +198,7 @@ void CVertexTranslator::ConvertPartialExponent() {
     Emit(Move, Destination(), t1);
 }
 
-// (the exponent, the mantissa, the logarithm, 1)
+// The result is (the exponent, the mantissa, the logarithm, 1).
 void CVertexTranslator::ConvertPartialLogarithm() {
     const IL::SOperand x = t0["x"];
     il_.Emit(Move, t0.Write("x"), ScalarSource(0).Absolute());

@@ -21,7 +21,7 @@ class CVertexShader;
 
 template <class Shader>
 struct SKernelProgramKey {
-    // 1: the kernel records when its threads begin and end.
+    // 1 if the kernel records when its threads begin and end.
     uint32_t writesTrace = 0;
     uint32_t unused = 0;
     Shader* shader = nullptr;
@@ -38,7 +38,7 @@ struct SVorn6GeometryShaderKernelProgramCacheKey {
     uint32_t writesTrace = 0;
     uint32_t unused = 0;
     CGeometryShader* shader = nullptr;
-    // Null for the shader's own.
+    // Null if the shader's own stream output counts.
     CStreamOutput* streamOutput = nullptr;
 
     bool operator==(const SVorn6GeometryShaderKernelProgramCacheKey&) const = default;
@@ -59,14 +59,15 @@ struct SSamplerSpecialization {
     bool operator==(const SSamplerSpecialization&) const = default;
 };
 
-// Fields named ...Samplers have a bit for each of the sixteen.
+// Fields named ...Samplers have a bit for each of the sixteen samplers.
 struct SVorn6PixelShaderKernelProgramCacheKey {
     uint32_t writesTrace = 0;
     uint32_t unused0 = 0;
     CPixelShader* shader = nullptr;
 
     uint32_t chromaKeySamplers : 16 = 0;
-    // For inputs that leave it to the pipeline. None makes the compile of such a shader fail.
+    // The modes for inputs that leave their interpolation to the pipeline. None makes the compile
+    // of such a shader fail.
     EInterpolationMode colorInterpolation : 4 = EInterpolationMode::None;
     EInterpolationMode fogInterpolation : 4 = EInterpolationMode::None;
     EInterpolationMode textureInterpolation : 4 = EInterpolationMode::None;
@@ -79,7 +80,7 @@ struct SVorn6PixelShaderKernelProgramCacheKey {
 
     uint32_t hasFog : 1 = 0;
     EFogTableMode fogTableMode : 2 = EFogTableMode::None;
-    EFogSource fogSource : 2 = EFogSource::Depth; // with a table mode
+    EFogSource fogSource : 2 = EFogSource::Depth; // counts only with a table mode
     // The input that brings the factor or the distance. The shader need not declare it.
     uint32_t fogRegister : 5 = 0;
     uint32_t fogComponent : 2 = 0;

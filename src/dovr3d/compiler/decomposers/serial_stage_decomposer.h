@@ -19,18 +19,18 @@ public:
 protected:
     using CSymbols = CVorn4ChannelSerialShaderSymbolTable;
 
-    // The setup's table is a channel-serial one.
+    // The setup's symbol table is a channel-serial one.
     CSerialStageDecomposer(const SDecomposerSetup& setup, CShader& shader)
         : CStageDecomposer(setup, shader, EChannelLayout::Serial),
           table_(static_cast<const CSymbols&>(setup.symbols)) {}
 
-    // Calls emit(builder, row) for each, with a builder for the row's channels.
+    // Calls emit(builder, row) for each row, with a builder for the row's channels.
     template <class Emit>
     void ForEachRow(const CLirBuilder& b, Emit emit) const {
         for (uint32_t row = 0; row < table_.rows.GetCount(); ++row)
             emit(b.Quarter(row * CSymbols::kHalves), row);
     }
-    // The halves of a value in one of the table's blocks.
+    // A value in one of the table's blocks, with a register for each half.
     template <class Block, class... Indices>
     SLirOperand Value(const Block& block, Indices... indices) const {
         SLirOperand value;
@@ -41,11 +41,12 @@ protected:
     SLirOperand ThreadHeader() const { return Reg(table_.threadHeader.Get()); }
     SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(table_.flags.Get(use, row)); }
 
-    // Has it wait for what the thread has written to the shader's views, and perhaps to the memory
-    // of its group.
+    // Has `sync` wait for what the thread has written to the shader's views, and perhaps to the
+    // memory of its group.
     void FenceViews(CVorn7CommonSyncInstruction& sync, bool fencesGroupMemory = false) const;
 
-    // For the instructions that are the stage's own.
+    // The translator, whose ways to the operands serve the instructions that are the stage's own,
+    // too.
     CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
 
 private:

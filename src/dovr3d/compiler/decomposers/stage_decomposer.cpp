@@ -12,7 +12,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Staging registers, which hold nothing before a kernel's first instruction and behind its last.
+// The registers in which the trace is made. They are staging registers, which hold nothing before a
+// kernel's first instruction and behind its last.
 struct STraceScratch {
     SLirOperand atStart;
     SLirOperand atEnd;

@@ -21,7 +21,7 @@ public:
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) final;
     uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList&) override { return kSuccess; }
 
-    // The translator's.
+    // These two leave the work to the translator.
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) final;
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
@@ -38,24 +38,27 @@ protected:
         return result;
     }
 
-    // Both leave their result in the builder, which has the form of the stage's instructions.
+    // Both functions leave their result in the builder, which has the form of the stage's
+    // instructions.
     virtual void EmitPrologue(const CLirBuilder& b) = 0;
     virtual void EmitEpilogue(const CLirBuilder& b) = 0;
-    // Prologue, instructions and epilogue.
+    // Writes prologue, instructions and epilogue.
     virtual void DecomposeMainFunction(const CLirBuilder& b);
-    // Those that are not the stage's own are the translator's.
+    // Instructions that are not the stage's own go to the translator.
     virtual uint32_t DecomposeInstruction(
         const CShaderInstruction& instruction, CVorn4LIRInstructionList& list);
 
     CLirBuilder MakeBuilder(CVorn4LIRInstructionList& list, uint32_t& result) const;
-    // Where the shader has calls.
+    // Sets up the call stack, where the shader has calls.
     void EmitCallStackSetup(const CLirBuilder& b) const;
-    // Behind the last message, on adapters that want register 0 as it came.
+    // Keeps register 0 as it came, on adapters that want it so. To be called behind the last
+    // message.
     void KeepThreadHeader(const CLirBuilder& b) const;
-    // The first and the last of an instrumented kernel.
+    // The first and the last code of an instrumented kernel.
     void EmitKernelTraceStart(const CLirBuilder& b, bool usesLastRegisters = false) const;
     void EmitKernelTraceEnd(const CLirBuilder& b) const;
-    // Gives every instruction what it reads and writes beside its operands. Once for each list.
+    // Gives every instruction what it reads and writes beside its operands. To be called once for
+    // each list.
     void CompleteInstructions(CVorn4LIRInstructionList& list) const;
 
 private:

@@ -80,7 +80,7 @@ void CUrbMessages::WriteRows(
         {}, {sources.data(), 1 + values.size()}, URB_WRITE_HWORD, GetWidth(), options);
 }
 
-// Copies may take their places in the message.
+// Writes copies of the values, which may take their places in the message.
 void CUrbMessages::WriteCopies(
     Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const {
     if (values.empty())

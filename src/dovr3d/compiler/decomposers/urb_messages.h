@@ -1,7 +1,7 @@
 // Messages to the URB from generation 7 on, and their headers.
 //
 // A header is made anew for each message, from the thread's own: one that is kept would be handed
-// to a subroutine in the running channels alone. Value numbering leaves few of them.
+// to a subroutine in the running channels alone. Value numbering leaves few of these headers.
 #pragma once
 
 #include <algorithm>
@@ -15,8 +15,8 @@
 
 namespace Dovr3D {
 
-// For what is written to the URB, on every generation: as many messages as it takes, and at least
-// one. Calls `send(part, first, isLast)` for each; `first` counts the vectors before it.
+// Cuts what is written to the URB, on every generation, into as many messages as it takes, and at
+// least one. Calls `send(part, first, isLast)` for each; `first` counts the vectors before it.
 template <class Send>
 void CutIntoMessages(std::span<const SLirOperand> vectors, uint32_t vectorsPerMessage, Send send) {
     uint32_t first = 0;
@@ -41,25 +41,27 @@ public:
         kSecondOffset,
         kChannels
     };
-    // There: a bit for each component that is written, of two objects or of two vectors in a row.
+    // kChannels has a bit for each component that is written, of two objects or of two vectors in a
+    // row.
     static constexpr uint32_t kFirstChannelBit = 8;
     static constexpr uint32_t kBothVectors = 0xFF;
     static constexpr uint32_t kVectorsPerRow = 2;
 
     explicit CUrbMessages(CVectorTranslation& t) : t_(t) {}
 
-    // ---- Each answers a changed copy of the header
+    // ---- Each of these answers a changed copy of the header
 
     SLirOperand WithField(Operand header, const SUrbHeaderField& field) const;
     SLirOperand WithValue(Operand header, Operand value, const SUrbHeaderField& field) const;
     SLirOperand WithChannels(Operand header, uint32_t channels = kBothVectors) const;
-    // Of each object that the thread has; that of the second goes into `second`.
+    // Sets a value for each object that the thread has; that of the second one goes into `second`.
     SLirOperand WithValues(
         Operand header, Operand value, const SUrbHeaderField& first, SUrbHeaderField second) const;
     SLirOperand WithOffsets(Operand header, Operand offset) const;
-    // One for all of them.
+    // Sets one handle for all objects.
     SLirOperand WithHandle(Operand header, Operand handle) const;
-    // That of an input vertex among those in `handles`. `index` picks it, and may be none.
+    // Sets the handle of an input vertex among those in `handles`. `index` picks it, and may be
+    // none.
     SLirOperand WithInputHandle(
         Operand header, Operand handles, Operand index, const SInputHandleOptions& options) const;
 
@@ -69,11 +71,11 @@ public:
     SLirOperand ReadVector(
         Operand header, uint32_t offset, Operand index, bool releasesEntry = false) const;
     void WriteVector(Operand header, Operand vector, const SUrbAccessOptions& options) const;
-    // One message. Its options get their count from here.
+    // Writes all values with one message. Its options get their count from here.
     void WriteRows(
         Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const;
     uint32_t GetCapacity() const { return kRegistersPerMessage * t_.GetWholeCount(); }
-    // In as many messages as it takes, of which only the last may end the thread.
+    // Writes as many messages as it takes, of which only the last may end the thread.
     void WriteCopies(
         Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const;
 

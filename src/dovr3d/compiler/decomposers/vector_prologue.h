@@ -7,7 +7,7 @@ class CLirBuilder;
 class CVorn4ChannelParallelShaderSymbolTable;
 struct SShaderData;
 
-// (0, 0, 0, 1) into every declared temporary and output.
+// Writes (0, 0, 0, 1) into every declared temporary and output.
 void EmitDefaultVectors(const CLirBuilder& b, const SShaderData& shader,
     const CVorn4ChannelParallelShaderSymbolTable& symbols);
 
@@ -16,7 +16,7 @@ void EmitDefaultVectors(const CLirBuilder& b, const SShaderData& shader,
 // row.
 bool NeedsInputLookup(const SShaderData& shader);
 bool NeedsOutputLookup(const SShaderData& shader);
-// Those that are needed. 2 for an index that a table has no room for.
+// Writes the tables that are needed. Answers 2 for an index that a table has no room for.
 void EmitLookupTables(const CLirBuilder& b, const SShaderData& shader,
     const CVorn4ChannelParallelShaderSymbolTable& symbols);
 

@@ -23,7 +23,7 @@ void CVectorStageDecomposer::EmitEpilogue(const CLirBuilder& b) {
 
 // ---- Outputs
 
-// Generation 6 keeps those that an index may pick in scratch memory.
+// Generation 6 keeps outputs that an index may pick in scratch memory.
 SLirOperand CVectorStageDecomposer::ReadOutput(CVectorTranslation& t, uint32_t reg) const {
     const CVorn4ChannelParallelShaderSymbolTable& symbols = t.GetSymbols();
     if (!t.IsGeneration6() || !IsOutputIndexed(reg)) {

@@ -43,10 +43,10 @@ protected:
         return t.GetResult();
     }
 
-    // The present value.
+    // The present value of an output.
     SLirOperand ReadOutput(CVectorTranslation& t, uint32_t reg) const;
-    // On generation 6: what the shader leaves out of an output that an index may pick is the
-    // default there, too.
+    // On generation 6, writes the default into outputs that an index may pick, for what the shader
+    // leaves out.
     void StoreDefaultOutputs(CVectorTranslation& t);
     static CUrbMessages Urb(CVectorTranslation& t) { return CUrbMessages(t); }
 

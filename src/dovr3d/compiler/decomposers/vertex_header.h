@@ -13,7 +13,7 @@
 
 namespace Dovr3D {
 
-// Which outputs those are. Of several for one purpose the last counts.
+// The outputs from which the header is made. Of several for one purpose the last counts.
 struct SVertexHeaderOutputs {
     struct SComponent {
         uint32_t reg;
@@ -25,15 +25,15 @@ struct SVertexHeaderOutputs {
 
     std::optional<uint32_t> position;
     std::optional<SComponent> pointSize;
-    // Only geometry shaders pass these two on.
+    // Only geometry shaders pass slice and viewport on.
     std::optional<SComponent> slice;
     std::optional<SComponent> viewport;
-    // In the order of their declarations; those beyond the room are left out.
+    // The distances in the order of their declarations; those beyond the room are left out.
     std::array<SComponent, kMostDistances> distances{};
     uint32_t distanceCount = 0;
 };
 
-// What is written of it: the header and the declared outputs, without gaps.
+// What a kernel writes of a vertex: the header and the declared outputs, without gaps.
 class CVertexVectors {
 public:
     static constexpr uint32_t kMostOutputs = CVorn4ChannelParallelShaderSymbolTable::kSources;
@@ -64,7 +64,7 @@ void BuildVertexHeader(const CLirBuilder& b, const SVertexHeaderOutputs& outputs
             readOutput(outputs.pointSize->reg).Component(outputs.pointSize->component));
     }
 
-    // Neighbours from one output that go into one vector take one move.
+    // Neighbouring distances from one output that go into one vector take one move.
     const uint32_t count = registers.size() > kDistances ? outputs.distanceCount : 0;
     for (uint32_t next = 0; next < count;) {
         const uint32_t first = next;
@@ -81,8 +81,8 @@ void BuildVertexHeader(const CLirBuilder& b, const SVertexHeaderOutputs& outputs
     }
 }
 
-// For a stage whose table has registers for the header. Each answer of `readOutput` holds until the
-// vertex is written.
+// Serves stages whose symbol table has registers for the header. Each answer of `readOutput` holds
+// until the vertex is written.
 template <class Symbols, class ReadOutput>
 CVertexVectors BuildVertex(const CLirBuilder& b, const SShaderData& shader, const Symbols& symbols,
     ReadOutput readOutput) {

@@ -39,7 +39,8 @@ uint32_t CAllocationLoop::Run() {
     uint32_t result = ResetClasses(registerCount_);
     if (Succeeded(result))
         result = LeaveSSAForm(kernel_, symbols_, GetClasses());
-    // Nobody can place so many. What is only an offer doesn't fit, then, and is not refused.
+    // Nobody can place so many registers. A kernel that the caller can do without then counts as
+    // one that doesn't fit, not as a failure.
     if (Succeeded(result) && !input_.mustFinish &&
         symbols_.GetRenumberingCounter() > CVorn4LIRInterferenceGraph::kMostRegisters) {
         output_.needsRebuild = true;
@@ -112,7 +113,7 @@ uint32_t CAllocationLoop::BuildInterference() {
         result = FindLiveness({.narrowsMasks = true});
     if (!Succeeded(result))
         return result;
-    // Nothing drops them later, and each would need registers.
+    // Nothing drops dead instructions later, and each of them would need registers.
     return kernel_.ForEachFunction([](CVorn4KernelFunction& function) {
         RemoveDeadInstructions(function.GetGraph());
         return kSuccess;
@@ -171,7 +172,7 @@ uint32_t CAllocationLoop::AttemptBudgets() {
 }
 
 uint32_t CAllocationLoop::Finish() {
-    // It fits after all, if only with values in memory.
+    // The kernel fits after all, if only with values in memory.
     output_.needsRebuild = false;
     output_.registersUsed = RoundToStep(allocation_.registersUsed);
     return kernel_.ForEachFunction([&](CVorn4KernelFunction& function) {

@@ -17,15 +17,15 @@ namespace Dovr3D {
 
 class CAllocationLoop {
 public:
-    // `flags`: what the pipeline has found to be of use.
+    // `flags` has what the pipeline has found to be of use.
     CAllocationLoop(CVorn4KernelFunctionList& kernel,
         const CVorn4KernelFunctionList::SCompileInput& input, const SKernelCompileFlags& flags,
         CVorn4KernelFunctionList::SCompileOutput& output);
     ~CAllocationLoop();
     CAllocationLoop(const CAllocationLoop&) = delete;
 
-    // Needs the liveness and the register summaries. 2 when the kernel doesn't fit and the caller
-    // has no other way to compile it.
+    // Needs the liveness and the register summaries. Answers 2 when the kernel doesn't fit and the
+    // caller has no other way to compile it.
     uint32_t Run();
 
 private:

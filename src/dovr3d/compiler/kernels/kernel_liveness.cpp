@@ -22,8 +22,9 @@ uint32_t RepeatUntilStable(CVorn4KernelFunctionList& kernel, Visit visit) {
     return result;
 }
 
-// One walk against the code then knows all. What a sample answers is settled behind it only once
-// the walk has passed it.
+// Whether one walk against the code is not enough. For a single block it is, unless samples lose
+// what nobody needs: what a sample answers is settled for the code behind it only once the walk has
+// passed the sample.
 bool NeedsRounds(CVorn4KernelFunctionList& kernel, const SLivenessOptions& options) {
     return options.prunesSamples || kernel.GetFunctions().GetSize() != 1 ||
            kernel.GetMainFunction()->GetGraph().GetBlockCount() != 1;

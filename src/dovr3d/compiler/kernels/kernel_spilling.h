@@ -13,9 +13,10 @@ class CVorn4ShaderSymbolTable;
 class IShaderDecomposer;
 
 struct SSpillingOptions {
-    // The liveness knows what lives in dominator siblings.
+    // Whether the liveness knows what lives in dominator siblings.
     bool knowsSiblings = false;
-    // Compute kernels on some adapters find out by themselves where their scratch memory begins.
+    // Whether the kernel finds out by itself where its scratch memory begins, as compute kernels on
+    // some adapters do.
     bool recalculatesScratchBase = false;
 };
 

@@ -14,8 +14,8 @@ namespace Dovr3D {
 
 namespace {
 
-// The registers that one function writes and another one uses. A function that may call itself is
-// another one to itself.
+// The registers that one function writes and another one uses. A function that may call itself
+// counts as another one to itself.
 struct SSharedRegisters {
     CRegisterSet all;
     // All flags of the kernel: a function may only pass one on between its callees.
@@ -58,7 +58,8 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
     if (!Succeeded(result) || !isWritten)
         return result;
     function.GetRegisterMap()->GetElement(reg) = symbols.TakeVirtualRegisters();
-    // A last write, so that renaming finds one to give the name to.
+    // The function gets a last write of the register, so that renaming finds one to give the name
+    // to.
     using CBlock = CVorn4LIRBasicBlock;
     const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
     CVorn4LIRControlFlowGraph& graph = function.GetGraph();

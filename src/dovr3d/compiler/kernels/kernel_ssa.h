@@ -19,15 +19,15 @@ class CVorn4ShaderSymbolTable;
 uint32_t BuildSSAForm(CVorn4KernelFunctionList& kernel, uint32_t simdWidth, uint32_t registerCount,
     CVorn4ShaderSymbolTable& symbols);
 
-// One class for each register. They come in as groups of their own; afterwards the registers that
-// phis brought together are one group. The values number the groups that are in use without gaps:
-// payload registers keep their numbers, the symbol table's renumbering counter is the number of
-// all. Needs the register summaries.
+// `classes` has one class for each register, at first each a group of its own; afterwards the
+// registers that phis brought together are one group. The values number the groups that are in use
+// without gaps: payload registers keep their numbers, and the symbol table's renumbering counter is
+// the number of all. Needs the register summaries.
 uint32_t LeaveSSAForm(CVorn4KernelFunctionList& kernel, CVorn4ShaderSymbolTable& symbols,
     std::span<CRegisterClass> classes);
 
-// Puts the value of its class in the place of each register, in the code and in the functions'
-// sets. The registers that messages send at the end of the thread are appended to the list.
+// Replaces each register by the value of its class, in the code and in the functions' sets. The
+// registers that messages send at the end of the thread are appended to the list.
 uint32_t ApplyRegisterClasses(CVorn4KernelFunctionList& kernel, std::span<CRegisterClass> classes,
     CRegisterList& endOfThreadRegisters);
 

@@ -75,9 +75,9 @@ CPassPipeline::CPassPipeline(CVorn4KernelFunctionList& kernel,
         flags_.passes &= ~(EPass::kScheduleBlocks | EPass::kHoistLoopInvariants);
         flags_.options &= ~EOption::kAllowRebuild;
     }
-    // Instructions for all channels must not write what others hold for after a conditional. The
-    // edges that the graph has for this between the parts of a conditional say nothing of one that
-    // has a single part.
+    // Instructions for all channels must not overwrite what waiting channels keep for the code
+    // behind a conditional. The graph's edges between the two parts of a conditional see to that,
+    // but a conditional with a single part has none: there the dominator siblings tell.
     flags_.analyses |= SKernelCompileFlags::kDominatorSiblings;
     if ((input.stage == EShaderStage::Geometry || input.stage == EShaderStage::Hull) &&
         simdWidth_ == 4)

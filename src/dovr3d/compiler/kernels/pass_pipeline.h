@@ -24,8 +24,8 @@ public:
         const CVorn4KernelFunctionList::SCompileInput& input,
         CVorn4KernelFunctionList::SCompileOutput& output);
 
-    // A result word. When the output asks for a rebuild and the caller has another way to compile
-    // the kernel, it stops early: registers are then not assigned.
+    // Answers a result word. When the output asks for a rebuild and the caller has another way to
+    // compile the kernel, the pipeline stops early: registers are then not assigned.
     uint32_t Run();
 
 private:
@@ -49,7 +49,7 @@ private:
     void Refresh(const SLivenessOptions& options);
     void Summarize();
     void RebuildMappingTable();
-    // Rebuilds the table and removes dead code.
+    // Rebuilds the SSA mapping table and removes dead code.
     void CleanUp();
     void RemoveDeadCode();
     void Widen(ECopyWidening copies);
@@ -58,7 +58,8 @@ private:
     void GroupScatteredConstants();
     void FoldReplicatedReads();
 
-    // What answers a result word, or nothing. After the first failure these three do no more.
+    // These three do work that answers a result word, or nothing. After the first failure they do
+    // no more.
     template <class Work>
     void Step(Work work);
     template <class Pass>

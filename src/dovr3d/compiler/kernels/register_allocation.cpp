@@ -29,8 +29,8 @@ private:
 
     uint32_t Initialize();
     void BeginAnew();
-    // Better any bank than none. When that is tried next, the first value without a place is enough
-    // to know.
+    // Whether banks are given up when a value finds no place: any bank is better than none. As this
+    // is tried next, the first value without a place is enough to know.
     bool MayDropBanks() const { return usesBanks_ && options_.mayDropBanks; }
     bool LacksPlace() const { return allocation_.lacksRegisters || allocation_.wantsRename; }
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
@@ -64,9 +64,9 @@ private:
     CValues fixed_;
     CValues fewNeighbours_;
     CSpillCandidates manyNeighbours_;
-    // Some of their registers live too shortly for spilling to help.
+    // The values of which some registers live too shortly for spilling to help.
     CRegisterSet mustStay_;
-    // As they were taken out of the graph.
+    // The values in the order in which they were taken out of the graph.
     CRegisterList order_;
     uint32_t orderCount_ = 0;
 
@@ -91,7 +91,8 @@ uint32_t CAllocationAttempt::Run(const CRegisterList& endOfThreadRegisters) {
         PlaceFixedValues(endOfThreadRegisters);
         Select();
     }
-    // What went to memory for that reason alone would stay there for as long as the program.
+    // Values that are spilled for lack of memory alone would stay in scratch memory for as long as
+    // the program lives.
     return placement_.HasFailed() ? kOutOfMemory : kSuccess;
 }
 
@@ -138,7 +139,7 @@ void CAllocationAttempt::PlaceFixedValues(const CRegisterList& endOfThreadRegist
 }
 
 void CAllocationAttempt::PlaceAtTop(uint32_t head) {
-    // From these the hardware takes the last message of a thread.
+    // The hardware takes the last message of a thread from these registers.
     constexpr uint32_t kLastRegisters = 16;
     fixed_.Add(head);
     const uint32_t width = interference_.GetNode(head).width;
@@ -155,7 +156,8 @@ void CAllocationAttempt::PlaceAtTop(uint32_t head) {
     LackPlaceFor(head);
 }
 
-// Without the gaps in the payload: a value that takes several registers would not fit in there.
+// How many registers the payload leaves. Its gaps don't count: a value that takes several registers
+// would not fit in there.
 uint32_t CAllocationAttempt::CountFreePlaces() const {
     uint32_t used = 0;
     uint32_t end = 0;
@@ -215,8 +217,8 @@ void CAllocationAttempt::Simplify() {
     }
 }
 
-// The one with the fewest neighbours goes first. Those that must not be spilled come last, and so
-// get their places first.
+// The value with the fewest neighbours goes first. Values that must not be spilled come last, and
+// so get their places first.
 uint64_t CAllocationAttempt::GetSpillWeight(uint32_t head) const {
     constexpr uint64_t kMustStay = uint64_t{1} << 32;
     return mustStay_.IsSet(head) ? kMustStay + interference_.GetEffectiveDegree(head)
@@ -245,7 +247,7 @@ void CAllocationAttempt::Select() {
             continue;
         }
         LackPlaceFor(head);
-        // What lives for a single use would take as much room when it came from memory.
+        // A value that lives for a single use would take as much room when it came from memory.
         if (mustGo || CountShortLived(head) < interference_.GetNode(head).width)
             allocation_.spilled.Add(head);
     }
@@ -263,7 +265,7 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     CRegisterPlacement::SSearch search = {
         .limit = options_.budget - std::min(options_.budget, options_.reservedCount),
         .firstStart = firstStart_};
-    // There, single registers begin even like the pairs of all others.
+    // In these geometry kernels single registers begin even, like the pairs of all others.
     const bool computesPairs =
         interference_.GetPlatformDescriptor().renderCoreGeneration == kGeneration6 &&
         options_.stage == EShaderStage::Geometry && symbols_.GetRegistersPerValue() == 2;
@@ -277,7 +279,7 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
         placement_.Place(head, *start);
     } else if (canMakeRoom_) {
         start = placement_.MakeRoom(head, options_.budget, fixed_, usesBanks_);
-        // The file is full: trying it for each value that is left would take long.
+        // The file is full: trying to make room for each value that is left would take long.
         canMakeRoom_ = start.has_value();
     }
     if (!start)

@@ -18,13 +18,13 @@ enum class EShaderStage : uint32_t;
 struct SAllocationOptions {
     uint32_t budget = 0; // general registers
     uint32_t flagCount = 0;
-    // At the top of the budget, for values that find no other place.
+    // Registers at the top of the budget that are kept for values that find no other place.
     uint32_t reservedCount = 0;
     ERegisterFile file = ERegisterFile::Single;
     EShaderStage stage{};
     // Places values in the banks that AssignRegisterBanks chose.
     bool usesBanks = false;
-    // But leaves them alone if they keep a value from finding a place.
+    // Gives the chosen banks up if they keep a value from finding a place.
     bool mayDropBanks = false;
     // Each search begins behind the last value placed, so that registers rest before they are
     // written again.
@@ -35,7 +35,7 @@ struct SAllocationOptions {
 
 // What comes of an attempt.
 struct SRegisterAllocation {
-    // By register: its place.
+    // The place of each register.
     CRegisterList assignment;
     // Heads of the values that find no place and can be spilled.
     Ktl::CSparseSet<CAllocator> spilled;
@@ -48,7 +48,8 @@ struct SRegisterAllocation {
     bool wantsRename = false;
 
     bool IsComplete() const { return !lacksRegisters && !lacksFlags && !wantsRename; }
-    // What finds no place was made by spilling, or is as short-lived: more of it changes nothing.
+    // Whether all values without a place were made by spilling, or are as short-lived: more
+    // spilling changes nothing.
     bool IsStuck() const { return (lacksRegisters || lacksFlags) && spilled.IsEmpty(); }
 };
 

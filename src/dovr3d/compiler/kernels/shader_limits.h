@@ -30,13 +30,13 @@ struct SShaderLimits {
     SRange pixelThreads;
     SRange pixelThreadsWithScratch;
     SRange computeThreads;
-    // In registers: a compute thread's entry of the URB, and the constants of all threads.
+    // Counted in registers: a compute thread's entry of the URB, and the constants of all threads.
     SRange computeEntrySize;
     SRange computeConstantSize;
     uint32_t word20;
-    // All in bytes.
+    // From here on all sizes are in bytes.
     uint32_t urbRowSize;
-    uint32_t urbUnitSize; // in which kernel programs count
+    uint32_t urbUnitSize; // the unit in which kernel programs count
     uint32_t urbSize;
     uint32_t groupMemoryGranule;
     uint32_t computeScratchBudget;
@@ -50,7 +50,7 @@ static_assert(sizeof(SShaderLimits) == 70 * 4);
 static_assert(offsetof(SShaderLimits, urbRowSize) == 21 * 4);
 static_assert(offsetof(SShaderLimits, kernel) == 28 * 4);
 
-// Generation 7.5 has those of generation 7. All zero for a generation that is not served.
+// Generation 7.5 has the limits of generation 7. All are zero for a generation that is not served.
 SShaderLimits GetShaderLimits(uint32_t generation, const CAdapterFlags& adapter);
 
 } // namespace Dovr3D

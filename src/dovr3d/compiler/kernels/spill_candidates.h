@@ -39,7 +39,7 @@ private:
 
     Ktl::CDynamicArray<SEntry, CAllocator> heap_;
     uint32_t count_ = 0;
-    // By value: where it stands in the heap, counted from 1; 0 for all others.
+    // Where each value stands in the heap, counted from 1; 0 for values that are not in it.
     Ktl::CDynamicArray<uint32_t, CAllocator> places_;
 };
 

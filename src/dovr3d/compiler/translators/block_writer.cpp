@@ -124,9 +124,9 @@ void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
     b.Label(labels_.GetLoopStartLabel());
 }
 
-// Directly in a loop, too, the near place is the block's label: channels that have continued wait
-// behind it. The four channels of a single vertex leave together, so the thread goes all the way:
-// between the two places it would write memory that no mask protects.
+// The near place is the innermost block's label, even directly in a loop: channels that have
+// continued wait behind it. The four channels of a single vertex leave together, so the thread goes
+// all the way: between the two places it would write memory that no mask protects.
 void CBlockWriter::Leave(
     Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag) {
     const uint32_t near = stage_.GetSimdWidth() == 4 ? place : labels_.GetLabel();
@@ -224,7 +224,8 @@ void CBlockWriter::EndSwitch(Builder b) {
 
 // ---- Functions
 
-// A function that does not recurse has a place of its own for it; the others share the call stack.
+// Names the place of the function's return address. A function that does not recurse has a place of
+// its own; the others share the call stack.
 void CBlockWriter::AddReturnAddress(
     CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate) {
     if (!instruction)
@@ -234,7 +235,8 @@ void CBlockWriter::AddReturnAddress(
     instruction->SetImmediate(
         immediate, reg ? element : CVorn6CommonFunctionInstruction::kSoftwareStack);
     const uint32_t last = std::max(symbols.callStack.count, 1u) - 1;
-    // A place of its own may be two registers that four channels take for halves of one.
+    // In a kernel of four channels a place of its own is two registers, which stand for the halves
+    // of one.
     uint32_t index = 0;
     for (uint32_t& source : instruction->ReadRegisters()) {
         source = reg ? reg + index % symbols.GetRegistersPerValue()
@@ -286,7 +288,7 @@ void CBlockWriter::BeginBody(Builder b, uint32_t body) {
     b.Function(VFUNC_BODY, body);
 }
 
-// The label is filled in when the bodies are put behind their call.
+// The label behind the call is filled in when the bodies are put there.
 void CBlockWriter::ReturnFromBody(Builder b) {
     auto* made = b.NoMask().Function(VFUNC_RET, 0, {0});
     if (made && stage_.GetGeneration() == kGeneration7)

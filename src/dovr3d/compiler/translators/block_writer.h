@@ -34,9 +34,9 @@ public:
 
     // ---- Ifs
 
-    // One for all channels is entered by all or by none: when the flag holds in each.
+    // An if for all channels is entered by all or by none: when the flag holds in each.
     void If(Builder b, Operand flag, bool isForAllChannels = false);
-    // Generation 6, where a branch compares by itself. The first value is a register.
+    // For generation 6, where a branch compares by itself. `first` is a register.
     void If(Builder b, ESourceDataType type, EComparison comparison, Operand first, Operand second);
     void Else(Builder b);
     void EndIf(Builder b);
@@ -46,7 +46,8 @@ public:
     void Loop(Builder b, EBlock kind, bool loopFlag);
     void Break(Builder b, Operand flag = kNoOperand);
     void Continue(Builder b, Operand flag = kNoOperand);
-    // Where the channels that continue come in again. The end's condition is computed behind it.
+    // Marks where the channels that continue come in again. The condition of the loop's end is
+    // computed behind that.
     void BeginLoopEnd(Builder b, EBlock kind);
     void EndLoop(Builder b, Operand repeats = kNoOperand);
 
@@ -74,7 +75,7 @@ public:
 private:
     struct SSwitchData {
         SLirOperand selector;
-        // Nothing can run into the first label.
+        // Whether a case or the default has begun. Nothing can run into the first of them.
         bool hasLabel = false;
         bool hasDefault = false;
         // Where the default's body begins in the list, and the label of the test behind it.

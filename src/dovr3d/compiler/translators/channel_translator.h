@@ -23,11 +23,11 @@ public:
     CVorn4ShaderDecomposer& GetStage() const { return stage_; }
     CBlockWriter& GetBlocks() { return blocks_; }
 
-    // 2 for an opcode that is a stage's own, or that the generation lacks.
+    // Answers 2 for an opcode that is a stage's own, or that the generation lacks.
     virtual uint32_t DecomposeInstruction(
         const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) = 0;
 
-    // Both put the new instruction in front of the position.
+    // Both functions put the new instruction in front of the position.
     virtual uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) = 0;
     virtual uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,

@@ -17,14 +17,14 @@ struct SCubeFace {
         uint32_t component;
         bool isNegated;
     };
-    // Negated for the faces on the positive side: the quotient rule subtracts.
+    // The major axis is negated for the faces on the positive side: the quotient rule subtracts.
     SAxis major;
     SAxis s;
     SAxis t;
 };
 
-// By their numbers: +x, -x, +y, -y, +z, -z. Of components that are equally large the first is the
-// major one.
+// The faces by their numbers: +x, -x, +y, -y, +z, -z. Of components that are equally large the
+// first is the major one.
 inline constexpr SCubeFace kCubeFaces[] = {
     {{0, true}, {2, true}, {1, true}},
     {{0, false}, {2, false}, {1, true}},

@@ -27,7 +27,7 @@ constexpr int32_t kBias = 1023;
 constexpr int32_t kExponentOfInfinity = 2047;
 
 struct SParts {
-    // With the sign, of a magnitude from 1 to below 2.
+    // The value's mantissa, with its sign and a magnitude from 1 to below 2.
     SLirOperand mantissa;
     SLirOperand biasedExponent;
 };
@@ -83,7 +83,8 @@ SLirOperand DivideDoubles(IDoubleArithmetic& d, Operand dividend, Operand diviso
     const SParts a = isReciprocal ? SParts{kNoOperand, Int(kBias)} : TakeApart(d, dividend);
     const SParts b = TakeApart(d, divisor);
 
-    // Doubled, the quotient is at least 1: a scale that overflows means a result that does.
+    // The doubled quotient of the mantissas is at least 1: where the scale overflows, so does the
+    // result.
     const auto ofMantissas = DivideMantissas(d, a.mantissa, b.mantissa, one);
     auto quotient = d.Multiply(d.Constant(kTwo), ofMantissas);
     auto exponent = d.Compute(Add, -b.biasedExponent, a.biasedExponent);

@@ -12,8 +12,8 @@
 
 namespace Dovr3D {
 
-// How a family computes. Every answer is a fresh value that keeps its registers until the division
-// ends. Sources that are doubles may have modifiers.
+// How one family of translators computes on doubles. Every answer is a fresh value that keeps its
+// registers until the division ends. Sources that are doubles may have modifiers.
 class IDoubleArithmetic {
 public:
     using Operand = const SLirOperand&;
@@ -31,7 +31,7 @@ public:
     // ---- The high words of doubles without modifiers, as signed integers
 
     virtual SLirOperand GetHighWord(Operand value) = 0;
-    // The low word is that of `value`, and 0 for kNoOperand.
+    // Answers a double with this high word. The low word is that of `value`, and 0 for kNoOperand.
     virtual SLirOperand WithHighWord(Operand value, Operand word) = 0;
     enum class EWordOperation { And, Or, Add, Minimum, Maximum, ShiftLeft, ShiftRight };
     // Either word of an addition may be negated; the second of any operation may be an immediate.
@@ -41,7 +41,7 @@ protected:
     ~IDoubleArithmetic() = default;
 };
 
-// The reciprocal when the dividend is kNoOperand.
+// Answers the divisor's reciprocal when the dividend is kNoOperand.
 SLirOperand DivideDoubles(
     IDoubleArithmetic& arithmetic, const SLirOperand& dividend, const SLirOperand& divisor);
 

@@ -19,25 +19,25 @@ public:
 
     explicit CFlowLabels(uint32_t firstLabel) : next_(firstLabel), functions_(kFunctionBuckets) {}
 
-    // One that lies on no stack.
+    // Takes a label that lies on no stack.
     uint32_t AllocateLabel(uint32_t& label);
-    // The same one whenever a function is asked for.
+    // Answers the same label whenever the same function is asked for.
     uint32_t GetFunctionLabel(uint32_t function, uint32_t& label);
 
-    // Of a conditional block.
+    // The label of a conditional block.
     uint32_t PushLabel() { return Push(Conditional); }
     uint32_t PopLabel() { return Pop(Conditional); }
     uint32_t GetLabel() const { return GetTop(Conditional); }
     bool IsLabelStackEmpty() const { return !stacks_[Conditional].depth; }
 
-    // Of a loop: where it starts, where it continues and where a break leads. Either all three are
-    // popped or none.
+    // The labels of a loop: where it starts, where it continues and where a break leads. Either all
+    // three are popped or none.
     uint32_t PushLoopLabels();
     uint32_t PopLoopLabels();
     uint32_t GetLoopStartLabel() const { return GetTop(LoopStart); }
     uint32_t GetLoopContinueLabel() const { return GetTop(LoopContinue); }
     uint32_t GetBreakLabel() const { return GetTop(Break); }
-    // Of a switch, which has the last of these alone.
+    // The label of a switch, which has one for breaks alone.
     uint32_t PushBreakLabel() { return Push(Break); }
     uint32_t PopBreakLabel() { return Pop(Break); }
 

@@ -8,11 +8,11 @@
 
 namespace Dovr3D {
 
-// One dimension: the value of a register, a number, or their sum.
+// An index in one dimension: the value of a register, a number, or their sum.
 struct SRegisterIndex {
     bool isRelative = false;
     SSourceToken relative{};
-    // The element of its array, where the index register is one.
+    // Where the index register is an element of an array: which one.
     uint32_t relativeOffset = 0;
     bool hasOffset = false;
     uint32_t offset = 0; // 0 without one
@@ -25,10 +25,10 @@ struct SRegisterAddress {
     uint32_t number = 0;
     SRegisterIndex first{};
     SRegisterIndex second{};
-    // Which source of the instruction it is; 0 for all else.
+    // Which source of the instruction has this address; 0 for destinations and index registers.
     uint32_t source = 0;
 
-    // In a file whose registers the first index counts.
+    // The register's number in a file whose registers the first index counts.
     uint32_t GetFlatNumber() const { return number + first.offset; }
     bool IsRelative() const { return first.isRelative || second.isRelative; }
 

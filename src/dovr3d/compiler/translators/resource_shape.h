@@ -10,10 +10,11 @@
 namespace Dovr3D {
 
 struct SResourceShape {
-    // Without the layer of an array, which follows them. 0 for what is not declared.
+    // How many coordinates there are without the layer of an array, which follows them. 0 for what
+    // is not declared.
     uint32_t coordinateCount = 0;
     bool isArray = false;
-    // How many texel offsets it has a use for.
+    // How many texel offsets the resource has a use for.
     uint32_t offsetCount = 0;
 };
 
@@ -28,7 +29,7 @@ constexpr bool IsCube(EResourceDimension dimension) {
     return dimension >= EResourceDimension::TextureCube;
 }
 
-// The instruction's, as far as the resource has a use for them.
+// The instruction's texel offsets, as far as the resource has a use for them.
 inline STexelOffsets GetTexelOffsets(
     const CShaderInstruction& instruction, const SResourceShape& resource) {
     const uint32_t count =

@@ -1,4 +1,5 @@
-// Conversions whose opcode names a rounding mode. The hardware has one for all instructions.
+// Sets the rounding mode for conversions whose opcode names one. The hardware has a single mode for
+// all instructions.
 #pragma once
 
 #include "dovr3d/compiler/lir/lir_builder.h"
@@ -6,9 +7,9 @@
 
 namespace Dovr3D {
 
-// Before the conversion. Fails with 2 for any other opcode.
+// To be called before the conversion. Fails with 2 for an opcode that names no rounding.
 void SetRoundingMode(const CLirBuilder& b, EShaderOpcode opcode);
-// Behind it.
+// To be called behind the conversion.
 void RestoreRoundingMode(const CLirBuilder& b);
 
 } // namespace Dovr3D

@@ -7,7 +7,7 @@
 
 namespace Dovr3D {
 
-// In pixels, from the centre.
+// Where a sample lies, in pixels from the pixel's centre.
 struct SSamplePosition {
     float x;
     float y;
@@ -21,7 +21,7 @@ inline constexpr SSamplePosition kEightSamplePositions[] = {{0.0625f, -0.1875f},
     {-0.4375f, -0.0625f}, {0.1875f, 0.4375f}, {0.4375f, -0.4375f}};
 
 struct SSamplePattern {
-    // One more with EAdapterFlag::SampleCodesFromOne.
+    // What the sampler answers; with EAdapterFlag::SampleCodesFromOne it is one more.
     uint32_t code;
     // From generation 7 on another pattern has the same code: the number of samples decides.
     bool sharesCode;

@@ -34,7 +34,7 @@ class CVorn4ShaderSymbolTable;
 struct SDecomposerSetup {
     CAdapterFlags adapter;
     SPlatformDescriptor descriptor;
-    // Of one instruction: 8 or 16 channels, or 4 where a kernel serves a single vertex.
+    // How many channels one instruction serves: 8 or 16, or 4 where a kernel has a single vertex.
     uint32_t simdWidth;
     CVorn4ShaderSymbolTable& symbols;
 };
@@ -66,7 +66,7 @@ public:
     CShader* GetStageShader() const final { return &shader_; }
     const SShaderData& GetShaderData() const { return shader_.GetData(); }
     bool IsChannelParallel() const final { return layout_ == EChannelLayout::Parallel; }
-    // Of the function being translated.
+    // These speak of the function that is being translated.
     bool IsMainFunction() const { return !function_ || function_ == shader_.GetMainFunction(); }
     uint32_t GetCurrentFunctionIndex() const { return function_ ? function_->GetNumber() : 0; }
 
@@ -90,11 +90,11 @@ public:
     EResourceDimension GetResourceDimension(uint32_t reg, ERegisterType type) const;
     static constexpr auto kNoElementKind = static_cast<EResourceReturnKind>(7);
     EResourceReturnKind GetResourceElementKind(uint32_t reg, ERegisterType type) const;
-    // In bytes. kNoStride for a type of which the stage has no registers.
+    // The stride in bytes; kNoStride for a type of which the stage has no registers.
     static constexpr uint32_t kNoStride = 0x7FFFFFFF;
     uint32_t GetStructureStride(uint32_t reg, ERegisterType type) const;
     uint32_t GetGroupMemoryOffset(uint32_t reg) const;
-    // An index picks a resource, a sampler or a constant buffer while the shader runs.
+    // Whether an index picks a resource, a sampler or a constant buffer while the shader runs.
     bool UsesIndexedBindings() const;
 
     // ---- Declared inputs and outputs
@@ -106,14 +106,14 @@ public:
     uint32_t GetOutputCount() const { return GetShaderData().outputs.GetCount(); }
     uint32_t GetHighestOutputIndex() const { return GetShaderData().outputs.GetHighestIndex(); }
     bool IsOutputDeclared(uint32_t reg) const { return GetShaderData().outputs.IsDeclared(reg); }
-    // It lies in a range that an index may address.
+    // Whether the register lies in a range that an index may address.
     bool IsInputIndexed(uint32_t reg) const {
         return GetShaderData().inputs.GetRecord(reg).isIndexable;
     }
     bool IsOutputIndexed(uint32_t reg) const {
         return GetShaderData().outputs.GetRecord(reg).isIndexable;
     }
-    // The highest of those inputs, and how many there are. No caller reaches the second.
+    // The highest of the indexed inputs, and how many there are. No caller reaches the second.
     uint32_t GetLastIndexedInput() const {
         return GetShaderData().inputs.GetIndexableRange().highest;
     }
@@ -128,7 +128,8 @@ public:
     virtual uint32_t GetYuvColorStandard(uint32_t /*sampler*/) const { return 0; }
     virtual bool IsChromaKeySampler(uint32_t /*sampler*/) const { return false; }
     virtual uint32_t GetChromaKeyIndex(uint32_t /*sampler*/) const { return 0; }
-    // Its texture has one level: a bias or a level of detail changes nothing.
+    // Whether the sampler's texture has a single level: a bias or a level of detail changes
+    // nothing.
     virtual bool IgnoresSamplerLod(uint32_t /*sampler*/) const { return false; }
 
     // The one sampler whose comparison the kernel makes itself, from generation 7 on: the opcode
@@ -142,10 +143,10 @@ public:
     // ---- Pixel stages: inputs that an index picks, and pixels that die
 
     virtual bool IsIndexedInputStrided() const { return false; }
-    // An instruction was made that may kill pixels.
+    // To be called when an instruction was made that may kill pixels.
     virtual uint32_t NotePixelKill() { return kInvalidRequest; }
     bool UsesPixelKill() const override { return false; }
-    // Outside all blocks: ends a thread without living pixels, if that was waited for.
+    // Ends a thread without living pixels, if that was put off. To be called outside all blocks.
     virtual uint32_t FlushPendingPixelKill(CVorn4LIRInstructionList&) { return kSuccess; }
 
     // ---- Channel-parallel stages: where their inputs are
@@ -153,9 +154,9 @@ public:
     // The vertices or control points that the stage reads.
     virtual uint32_t GetInputVertexCount() const { return 1; }
     virtual EInputAccessKind GetInputAccessKind() const { return EInputAccessKind::None; }
-    // The inputs are not part of the payload: EmitInputAttributeFetch reads them.
+    // Whether the inputs are not part of the payload: EmitInputAttributeFetch then reads them.
     virtual bool HasInputAccessOverride() const { return false; }
-    // Reads that source into its staging register.
+    // Reads the input that the source names into the source's staging register.
     virtual uint32_t EmitInputAttributeFetch(
         const CShaderInstruction&, uint32_t /*source*/, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
@@ -174,11 +175,12 @@ public:
     virtual uint32_t EmitPatchConstantRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
-    // Of the output control points, one after the other, each with an even number of registers.
+    // Reads from the output control points. They lie one after the other, each with an even number
+    // of registers.
     virtual uint32_t EmitOutputControlPointRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
-    // The same in the kernel that writes them.
+    // Does the same in the kernel that writes the control points.
     virtual uint32_t EmitControlPointRecordRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
@@ -191,11 +193,11 @@ protected:
         : setup_(setup), shader_(shader), layout_(layout),
           labels_(layout == EChannelLayout::Serial ? 1 : 0) {}
 
-    // The one that is being translated.
+    // The function that is being translated.
     const CShaderFunction* function_ = nullptr;
 
 private:
-    // Null for a type of which the stage has no registers.
+    // Answers null for a type of which the stage has no registers.
     const CShaderResourceDecl* FindResources(ERegisterType type) const;
 
     const SDecomposerSetup setup_;

@@ -80,7 +80,7 @@ bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {
     const CHandler decompose = FindHandler(instruction);
     if (!decompose)
         return false;
-    // Only what gives a pointer a new value minds the predicate.
+    // Of these instructions only those that give a pointer a new value can be predicated.
     const bool isStore = decompose == &CDecomposer::DecomposePointerStore;
     const bool isValid =
         !instruction.GetOpcodeToken().IsPredicated() || (WritesPointer(instruction) && !isStore);
@@ -117,13 +117,13 @@ void CDecomposer::DecomposeUnpack(Builder builder, Instruction instruction) {
             Stage(builder, instruction, 0, c);
             ForEachRow(builder, [&](Builder b, uint32_t row) {
                 b.Move(parts[part], {Result(part, c, row)}, {Staged(0, c, row)});
-                // That leaves the bits above the part as they were.
+                // Unpacking leaves the bits above the part as they were.
                 b.Alu(EAluOpcode::AND, Result(part, c, row), Result(part, c, row),
                     Int(UINT32_MAX >> (32 - 32 / parts.size())));
             });
         });
     }
-    // Only now: a destination may be the source.
+    // The results are stored last, as a destination may be the source.
     for (uint32_t part = 0; part < parts.size(); ++part)
         StoreComponents(builder, instruction, part);
 }

@@ -32,7 +32,7 @@ protected:
     CComputeDecomposer(
         const SDecomposerSetup& setup, CComputeShader& shader, const SBindingTable& bindings);
 
-    // False for an instruction of the translator.
+    // Answers false for an instruction that is the translator's.
     virtual bool DecomposeOwnInstruction(Builder b, Instruction instruction);
 
     void SetUpInputs(Builder b, uint32_t row) const;
@@ -41,11 +41,12 @@ protected:
 
     // ---- Memory
 
-    // The offset of a block, as an immediate or in Result(0, 0).
+    // The offset of a block of group memory, as an immediate or in Result(0, 0).
     virtual SLirOperand FindGroupMemory(Builder b, uint32_t row, uint32_t block) const = 0;
-    // Where the dispatch has put it, counted from the end of those that the shader places.
+    // Where the dispatch has put the block, counted from the end of the blocks that the shader
+    // places.
     SLirOperand GetDispatchOffset(uint32_t block) const;
-    // No other thread that runs now has the same.
+    // Finds a number that no other thread has that runs at the same time.
     virtual void FindThreadNumber(Builder b, Operand number) const = 0;
     // The bytes that a load or a store moves for each component; 0 when the generation lacks it.
     virtual uint32_t GetElementSize(EShaderOpcode access) const = 0;
@@ -99,17 +100,19 @@ private:
     SLirOperand FindThreadMemory(Builder b, uint32_t row, uint32_t block) const;
     // Fails with 2 for a register that is no declared pointer.
     SPointer GetPointer(Builder b, const SOperandToken& token, uint32_t row) const;
-    // Into destination 0, where the predicate holds. Answers for a row.
+    // Writes the value to the pointer in destination 0, where the predicate holds. `getValue`
+    // answers it for a row.
     template <class GetValue>
     void WritePointer(Builder b, Instruction instruction, GetValue getValue);
-    // For an element so many bytes from where the pointer points; without values and results.
+    // A macro for an element that lies so many bytes behind where the pointer points; still without
+    // values and results.
     SPointerMacro BeginMacro(Builder b, uint32_t row, EComputeOpcode opcode,
         const SOperandToken& pointer, uint32_t distance = 0) const;
 
     // ---- The translator's ways to the operands
 
     void Stage(Builder b, Instruction instruction, uint32_t source, uint32_t component) const;
-    // Each component from its own result, or all from the first.
+    // Stores each component from its own result, or all from the first.
     void StoreComponents(Builder b, Instruction instruction, uint32_t destination = 0) const;
     void StoreScalar(Builder b, Instruction instruction) const;
 

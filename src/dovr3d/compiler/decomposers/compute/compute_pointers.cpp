@@ -1,5 +1,5 @@
-// Pointers: for each channel an entry of the binding table and a byte in that surface. In memory
-// the offset comes first.
+// A pointer is, for each channel, an entry of the binding table and a byte in that surface. In
+// memory the offset comes first.
 
 #include "dovr3d/compiler/backend/codegen/binding_table.h"
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
@@ -17,7 +17,7 @@ using enum EComputeOpcode;
 constexpr uint32_t kPartSize = 4;
 constexpr uint32_t kPredicateFlag = 0;
 constexpr uint32_t kTestFlag = 1;
-// The staging value that accesses work in.
+// The staging value in which memory accesses compute.
 constexpr uint32_t kWork = 7;
 
 constexpr uint32_t GetDistance(EShaderOpcode from, EShaderOpcode to) {
@@ -28,7 +28,7 @@ SLirOperand WithModifiers(const SLirOperand& value, SSourceToken token) {
     return value.AbsoluteIf(token.IsAbsolute()).NegatedIf(token.IsNegated());
 }
 
-// None for a register that no pointer can be made of.
+// Answers none for a register that no pointer can be made of.
 std::optional<uint32_t> FindSurface(const SBindingTable& bindings, SSourceToken token) {
     switch (token.GetType()) {
     case ERegisterType::Resource:
@@ -90,8 +90,8 @@ SLirOperand CDecomposer::GetDispatchOffset(uint32_t block) const {
     return Reg(symbols_.groupMemoryOffsets.Get(block)).Element(before % kOffsetsOfRegister);
 }
 
-// The surface holds thread after thread, each of them block after block, and a block channel after
-// channel.
+// The surface holds the memory of one thread after the other, in it one block after the other, and
+// in a block one channel after the other.
 SLirOperand CDecomposer::FindThreadMemory(Builder b, uint32_t row, uint32_t block) const {
     const SShaderResourceDeclType& declared = info_.threadMemory.GetRecord(block);
     const uint32_t channels = GetSimdWidth() * symbols_.rows.GetCount();
@@ -170,7 +170,7 @@ void CDecomposer::DecomposePointerSelect(Builder builder, Instruction instructio
     });
 }
 
-// The offsets decide where the surfaces are the same.
+// Compares the surfaces, and the offsets where the surfaces are the same.
 void CDecomposer::DecomposePointerCompare(Builder builder, Instruction instruction) {
     const EComparison comparison = instruction.GetOpcodeToken().GetComparison();
     if (comparison == EComparison::None || comparison > EComparison::LessEqual)
@@ -274,7 +274,7 @@ void CDecomposer::DecomposePointerLoad(Builder builder, Instruction instruction)
 }
 
 void CDecomposer::DecomposePointerAtomic(Builder builder, Instruction instruction) {
-    // In the order of the shader's opcodes.
+    // The macros are in the order of the shader's opcodes.
     static constexpr EComputeOpcode kMacros[] = {ATOMIC_POINTER_MACRO_IADD,
         ATOMIC_POINTER_MACRO_XCHG, ATOMIC_POINTER_MACRO_CMPXCHG, ATOMIC_POINTER_MACRO_IMIN,
         ATOMIC_POINTER_MACRO_UMIN, ATOMIC_POINTER_MACRO_IMAX, ATOMIC_POINTER_MACRO_UMAX,

@@ -20,7 +20,7 @@ using ESharing = SPointerPart::ESharing;
 using enum EAluOpcode;
 using enum EComputeOpcode;
 
-// The byte within a doubleword.
+// The bits of an address that tell the byte within a doubleword.
 constexpr uint32_t kByteMask = SPointerMacro::kComponentSize - 1;
 
 } // namespace
@@ -99,7 +99,7 @@ void CPointerMessages::EndMessages(Builder b, const STarget& target) {
     const CLirBuilder all = ForAllRows(b);
     SLirOperand leaving = target.flag;
     if (all.GetForm().width != b.GetForm().width) {
-        // Those of the other row have nothing to do here.
+        // The channels of the other row have nothing to do here and leave as well.
         const bool isFirstRow = b.GetForm().quarter == 0;
         const SLirOperand others = FindRunningChannels(b.Quarter(isFirstRow * CSymbols::kHalves));
         leaving = NewRegisters(CSymbols::kRows);
@@ -131,7 +131,7 @@ bool CPointerMessages::ReadAsBlock(
 
 // ---- Generation 6
 
-// Reads the doublewords of the first and of the last byte, which may be the same one.
+// Loads the doublewords of the first and of the last byte, which may be the same one.
 void CVorn6PointerMessages::ExpandUnalignedLoad(Builder b, Macro macro) {
     constexpr uint32_t kBytesToBits = 3;
     constexpr uint32_t kHighestBit = 31;
@@ -148,7 +148,7 @@ void CVorn6PointerMessages::ExpandUnalignedLoad(Builder b, Macro macro) {
     const SLirOperand skipped =
         Compute(b, SHL, Compute(b, AND, macro.offset, Int(kByteMask)), Int(kBytesToBits));
     const SLirOperand lower = Compute(b, SHR, first, skipped);
-    // In two steps: a shift by 32 would be none.
+    // Shifts in two steps, as a shift by 32 would be none.
     const SLirOperand rest = Compute(b, XOR, skipped, Int(kHighestBit));
     b.Alu(OR, macro.results[0], lower, Compute(b, SHL, Compute(b, SHL, last, Int(1)), rest));
 }
@@ -174,7 +174,7 @@ void CVorn6PointerMessages::WriteMessages(Builder b, Macro macro, Part surface, 
     EndMessages(b, target);
 }
 
-// The message serves eight channels.
+// Sends a message for each half of the row, as atomic messages serve eight channels.
 void CVorn6PointerMessages::WriteAtomicInHalves(Builder b, Macro macro, Part surface) {
     using CHalves = std::array<SLirOperand, CSymbols::kHalves>;
     const auto split = [&](Operand value) {
@@ -230,7 +230,7 @@ void CVorn7PointerMessages::WriteMessages(Builder b, Macro macro, Part surface, 
             ? (isWhole ? POINTER_ALIGNED_UNTYPED_WRITE : POINTER_SCATTERED_WRITE_VORN7)
             : GetAtomicMessage(macro, POINTER_ATOMIC_IADD_VORN7);
     auto values = macro.values;
-    // The message wants what is compared with before the new value.
+    // The message wants the value to compare with before the new one.
     if (opcode == POINTER_ATOMIC_CMPXCHG_VORN7)
         std::swap(values[0], values[1]);
 

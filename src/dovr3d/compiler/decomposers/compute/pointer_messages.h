@@ -27,20 +27,21 @@ protected:
 
     ~CPointerMessages() = default;
 
-    // Where the messages go that are written now: one number for all channels.
+    // The surface to which the next messages go: one number for all channels.
     struct STarget {
         SLirOperand surface;
-        // In a loop: the channels that have this surface, and where the loop begins.
+        // Only in a loop: the channels that have this surface, and the label where the loop begins.
         SLirOperand flag{};
         uint32_t loopStart = 0;
     };
     STarget BeginMessages(Builder b, Macro macro, Part surface);
     void EndMessages(Builder b, const STarget& target);
 
-    // One block serves all channels when they read the same place. False when they may not.
+    // Reads one block for all channels when they read the same place. Answers false when they may
+    // not.
     bool ReadAsBlock(Builder b, EComputeOpcode opcode, Macro macro, Part surface, Part offset);
 
-    // The one of a run of messages that does what the atomic macro says.
+    // The message, of a run of them that begins with `first`, that does what the atomic macro says.
     static EComputeOpcode GetAtomicMessage(Macro macro, EComputeOpcode first);
     static SLirOperand GetAddress(Macro macro, Part offset);
 
@@ -57,8 +58,8 @@ private:
     CVorn4ShaderDecomposer& decomposer_;
 };
 
-// Its messages move single doublewords. A load puts one together from two; a store that may be
-// unaligned fails with 2.
+// Generation 6 has messages that move single doublewords. A load puts one together from two; a
+// store that may be unaligned fails with 2.
 class CVorn6PointerMessages final : public CPointerMessages {
 public:
     using CPointerMessages::CPointerMessages;
@@ -71,7 +72,7 @@ private:
     void WriteAtomicInHalves(Builder b, Macro macro, Part surface);
 };
 
-// Aligned components go in one message, all others one by one.
+// From generation 7 on aligned components go in one message, all others one by one.
 class CVorn7PointerMessages final : public CPointerMessages {
 public:
     using CPointerMessages::CPointerMessages;

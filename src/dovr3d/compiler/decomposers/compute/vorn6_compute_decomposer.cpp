@@ -14,13 +14,13 @@ using CAlu = CVorn6ComputeShaderALUInstruction;
 using CControl = CVorn6ComputeShaderControlInstruction;
 using enum EComputeOpcode;
 
-// Elements of the header.
+// Elements of the thread's header.
 constexpr uint32_t kHeaderGroup = 2;
 constexpr uint32_t kHeaderScratch = 5;
 constexpr uint32_t kHeaderScratchBase = 6;
 
-// Elements of the register behind it. The prologue puts the last two in the places of the mask of
-// channels and of the size of a group's memory.
+// Elements of the register behind the header. The prologue puts the last two in the places of the
+// mask of channels and of the size of a group's memory.
 constexpr uint32_t kGroupId = 0;
 constexpr uint32_t kGroupSize = 3;
 constexpr uint32_t kThreadNumber = 6;

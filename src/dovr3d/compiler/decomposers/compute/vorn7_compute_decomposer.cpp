@@ -98,7 +98,7 @@ bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {
 void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
     constexpr uint32_t kBarrier = 1;
     constexpr uint32_t kGroupMemoryFence = 2;
-    // They exclude each other: with both, nothing is asked for.
+    // These two fences exclude each other: an instruction with both asks for nothing.
     constexpr uint32_t kViewFences = 12;
     uint32_t code = instruction.GetOpcodeToken().GetSubCode();
     if (code >= kViewFences)
@@ -125,7 +125,7 @@ void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
 
 // ---- Pointers
 
-// Those that the dispatch places lie behind all others.
+// Blocks that the dispatch places lie behind all others.
 SLirOperand CDecomposer::FindGroupMemory(Builder b, uint32_t row, uint32_t block) const {
     const SShaderResourceDeclType& declared = info_.groupMemory.GetRecord(block);
     if (!declared.isPlacedAtDispatch)
@@ -138,7 +138,7 @@ SLirOperand CDecomposer::FindGroupMemory(Builder b, uint32_t row, uint32_t block
     return offset;
 }
 
-// The one by which the hardware gives a thread its scratch memory.
+// The number by which the hardware gives a thread its scratch memory.
 void CDecomposer::FindThreadNumber(Builder b, Operand number) const {
     constexpr uint32_t kScratchElement = 5;
     constexpr uint32_t kThreadBits = 0xFF;

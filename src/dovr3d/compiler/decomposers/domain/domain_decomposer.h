@@ -15,14 +15,14 @@ namespace Dovr3D {
 class CDomainShader;
 class CVorn7DomainShaderSymbolTable;
 
-// Of a finalised shader.
+// The shader is finalised.
 SPatchLayout GetPatchLayout(const CDomainShader& shader);
 
 class CVorn7DomainShaderDecomposer final : public CPatchStageDecomposer {
 public:
     static constexpr uint32_t kSimdWidth = 8;
 
-    // The setup's table is one of domain shaders.
+    // The setup's symbol table is one of domain shaders.
     CVorn7DomainShaderDecomposer(const SDecomposerSetup& setup, CDomainShader& shader);
 
     EInputAccessKind GetInputAccessKind() const override { return EInputAccessKind::DualInstance; }
@@ -30,7 +30,7 @@ public:
 private:
     void BeginKernel(CVectorTranslation& t) override;
     void EndKernel(CVectorTranslation& t) override;
-    // Also a constant of the patch that an index picks.
+    // Reads control points, and constants of the patch that an index picks.
     SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) override;
 
     bool WritesTrace() const;

@@ -34,7 +34,8 @@ uint32_t GetStream(const CShaderInstruction& instruction) {
 } // namespace
 
 const SOutputTopology* FindOutputTopology(uint32_t declared) {
-    // Points; lists and strips of lines, and of triangles; polygons; two kinds of rectangles.
+    // In this order: points; lists and strips of lines, and of triangles; polygons; two kinds of
+    // rectangles.
     static constexpr SOutputTopology kTopologies[] = {{0, 1, 1}, {2, 2, 2}, {4, 3, 2}, {10, 4, 3},
         {12, 5, 3}, {19, 14, 3}, {20, 15, 3}, {21, 15, 3}};
     const auto* found = std::ranges::find(kTopologies, declared, &SOutputTopology::declared);
@@ -54,7 +55,7 @@ uint32_t CountOutputCorners(const CGeometryShader& shader) {
     return topology ? topology->corners : 0;
 }
 
-// A vertex has a row of distances when they are among the outputs of the stage that made it.
+// A vertex of the stage before has a row of distances if that stage puts any out.
 uint32_t GetInputVertexOffset(const CGeometryShader& shader) {
     const CShaderInputDecl& inputs = shader.GetData().inputs;
     for (const uint32_t reg : inputs.GetDeclaredIndices()) {

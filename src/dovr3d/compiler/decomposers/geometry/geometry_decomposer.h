@@ -26,29 +26,30 @@ struct SOutputTopology {
     uint32_t corners;
 };
 
-// Null for one that a geometry shader cannot write.
+// Answers null for a topology that a geometry shader cannot write.
 const SOutputTopology* FindOutputTopology(uint32_t declared);
 
-// The vertices of a primitive that the shader reads, or of one that it writes; 0 for an unknown
+// How many vertices a primitive has that the shader reads, or one that it writes; 0 for an unknown
 // code.
 uint32_t CountInputVertices(const CGeometryShader& shader);
 uint32_t CountOutputCorners(const CGeometryShader& shader);
-// In rows of two vectors: where the inputs begin in a vertex of the stage before.
+// Where the inputs begin in a vertex of the stage before, in rows of two vectors.
 uint32_t GetInputVertexOffset(const CGeometryShader& shader);
 
 // What the emits and cuts of a shader have in common.
 struct SEmitPattern {
-    // The shader is finalised. 2 for one that no kernel can be made of.
+    // The shader is finalised. Answers 2 for a shader that no kernel can be made of.
     uint32_t Analyze(const CGeometryShader& shader);
 
     bool isDynamic = false;
     bool hasCuts = false;
-    // One bit for each that an instruction names.
+    // One bit for each stream that an instruction names.
     uint32_t streams = 0;
-    // No vertex at all is emitted where the declared maximum completes no primitive.
+    // How many vertices may be emitted: none at all where the declared maximum completes no
+    // primitive.
     uint32_t vertexLimit = 0;
 
-    // ---- Of a static kernel
+    // ---- Static kernels only
 
     uint32_t vertexCount = 0;
     uint32_t primitiveCount = 0;
@@ -75,11 +76,11 @@ protected:
     CGeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, bool pullsInputs = false);
 
-    // Neither is called for a vertex that a static kernel drops.
+    // Neither function is called for a vertex that a static kernel drops.
     virtual void EmitVertex(CVectorTranslation& t, uint32_t stream) = 0;
     virtual void CutPrimitive(CVectorTranslation& t) = 0;
 
-    // The present values of the outputs.
+    // The header of a vertex and the present values of the outputs.
     CVertexVectors GatherVertex(CVectorTranslation& t) const;
     uint32_t CountHeaderVectors() const;
 
@@ -96,7 +97,7 @@ protected:
     static SLirOperand Plus(CVectorTranslation& t, Operand value, int32_t step) {
         return t.Value(EParallelOpcode::IADD_I, value, Int(step)).Component(kX);
     }
-    // Of unsigned numbers. Answers the flag.
+    // Compares unsigned numbers. Answers the flag.
     static SLirOperand Test(
         CVectorTranslation& t, Operand first, EComparison comparison, Operand second) {
         return t.Test(EParallelOpcode::UCMP, comparison, first, second).Component(kX);
@@ -106,9 +107,9 @@ protected:
     CGeometryShader& shader_;
     const SEmitPattern& pattern_;
     const bool isRasterized_;
-    // Of a static kernel: before the vertex that is being emitted.
+    // In a static kernel: how many vertices were emitted before the present one.
     uint32_t emittedCount_ = 0;
-    // The last message has been sent: nothing is translated any more.
+    // Whether the last message has been sent: nothing is translated any more.
     bool hasEnded_ = false;
 
 private:

@@ -57,10 +57,10 @@ SLirOperand CVorn6_0GeometryShaderDecomposer::IsPending() const {
     return Part(symbols_.primitiveCount.Get(), kW);
 }
 
-// ---- The URB. Of a message's header the kernel keeps the first vector: the entry's handle in x,
+// ---- The URB. The kernel keeps the first vector of its messages' header: the entry's handle in x,
 // the control word in z.
 
-// A point is a strip by itself.
+// The control word of a vertex. A point is a strip by itself.
 uint32_t CVorn6_0GeometryShaderDecomposer::MakeControl(uint32_t stripBits) const {
     return FindOutputTopology(shader_.GetInfo().outputTopology)->hardware << kTopologyShift |
            (corners_ == 1 ? kStartsStrip | kEndsStrip : stripBits);
@@ -106,8 +106,8 @@ void CVorn6_0GeometryShaderDecomposer::WriteUrb(
     });
 }
 
-// The header counts the primitives that are drawn in y, and in x those that are streamed out, with
-// their vertices above them.
+// The header brings the number of primitives that are drawn in y, and in x the number of those that
+// are streamed out, with the number of their vertices above it.
 void CVorn6_0GeometryShaderDecomposer::EmitFfSync(CVectorTranslation& t) const {
     const SLirOperand counts = t.Temporary(), vertices = t.Temporary();
     if (!pattern_.isDynamic)
@@ -190,7 +190,7 @@ void CVorn6_0GeometryShaderDecomposer::EndKernel(CVectorTranslation& t) {
         EndDirectOutput(t);
     else if (IsBuffered())
         ReplayVertices(t);
-    // It gives back the entry that was taken for a vertex which never came.
+    // The last message gives back the entry that was taken for a vertex which never came.
     const bool hasSynchronised =
         (isRasterized_ || streamOutput_) && (pattern_.isDynamic || pattern_.vertexCount);
     EndThread(t, {}, {.completes = hasSynchronised});
@@ -332,7 +332,8 @@ void CVorn6_0GeometryShaderDecomposer::ReplayVertices(CVectorTranslation& t) con
     ShiftWindow(t, vertex);
     Increment(t, StripLength());
     If(t, StripLength(), GreaterEqual, Int(corners_));
-    // Whether a later primitive finds room is not known yet, so each waits for its writes.
+    // Nobody knows yet whether a later primitive finds room, so each primitive waits for its
+    // writes.
     EmitStreamOutputPrimitive(t, StripLength(), true);
     t.GetBlocks().EndIf(t);
 

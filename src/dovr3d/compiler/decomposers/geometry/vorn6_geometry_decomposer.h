@@ -19,7 +19,7 @@ class CVorn4GeometryShaderSymbolTable;
 struct SUrbWrite {
     bool completes = false;
     bool isUsed = false;
-    // The answer is the handle of the next entry.
+    // Whether the message asks for the next entry, whose handle is the answer.
     bool allocates = false;
     bool endsThread = false;
 };
@@ -28,13 +28,14 @@ class CVorn6_0GeometryShaderDecomposer final : public CGeometryShaderDecomposer 
 public:
     static constexpr uint32_t kSimdWidth = 4;
 
-    // The setup's table is one of this stage and generation. The stream output may be null.
+    // The setup's symbol table is one of this stage and generation. The stream output may be null.
     CVorn6_0GeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, const CStreamOutput* streamOutput);
     uint32_t Initialize();
 
 private:
-    // Of a vertex's control word; the topology and the count of streamed primitives stand above.
+    // Bits of a vertex's control word; the topology and the count of streamed primitives stand
+    // above them.
     static constexpr uint32_t kEndsStrip = 0x1;
     static constexpr uint32_t kStartsStrip = 0x2;
 
@@ -52,9 +53,10 @@ private:
     SLirOperand VertexCount() const;
     SLirOperand StripLength() const;
     SLirOperand PrimitiveCount() const;
-    // The last vertex's entry is not complete yet.
+    // Whether the last vertex's entry is not complete yet.
     SLirOperand IsPending() const;
-    // Times 0x10000, as the control word has it. Static kernels count these too.
+    // The number of streamed primitives times 0x10000, as the control word has it. Static kernels
+    // count these too.
     SLirOperand StreamedCount() const;
 
     // ---- The URB
@@ -68,7 +70,7 @@ private:
     void EmitFfSync(CVectorTranslation& t) const;
     void EndThread(CVectorTranslation& t, std::span<const SLirOperand> vectors, SUrbWrite write);
 
-    // ---- The three ways
+    // ---- The three ways to write vertices: static, dynamic and at once, dynamic and buffered
 
     void StoreIndexedInputs(CVectorTranslation& t) const;
     void EmitStaticVertex(CVectorTranslation& t);
@@ -86,7 +88,7 @@ private:
     void EmitStreamOutputSetup(CVectorTranslation& t) const;
     void TakeStreamOutputIndices(CVectorTranslation& t, Operand first, Operand second) const;
     void ShiftWindow(CVectorTranslation& t, const CVertexVectors& vertex) const;
-    // The window holds a whole primitive, whose place in its strip counts from 1.
+    // Writes the primitive that the window holds; its place in its strip counts from 1.
     void EmitStreamOutputPrimitive(CVectorTranslation& t, Operand place, bool isLast) const;
     void EmitStreamOutputVertices(CVectorTranslation& t, bool isTurned, bool isLast) const;
     void EmitSvbWrite(CVectorTranslation& t, uint32_t corner, bool isFirst) const;
@@ -95,7 +97,7 @@ private:
     CVorn4GeometryShaderSymbolTable& symbols_;
     const CStreamOutput* const streamOutput_;
     const uint32_t corners_;
-    // Of a static kernel, with the vertex that is being emitted.
+    // In a static kernel: the length of the strip, with the vertex that is being emitted.
     uint32_t stripLength_ = 0;
 };
 

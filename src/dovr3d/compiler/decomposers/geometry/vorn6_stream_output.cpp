@@ -23,7 +23,7 @@ constexpr uint32_t kOnePrimitive = 0x10000;
 constexpr uint32_t kCountsPrimitive = 0b011;
 constexpr uint32_t kHasOwnIndices = 0b100;
 
-// Each brings that component to the front.
+// The swizzles that bring each component to the front.
 constexpr uint8_t kToFront[] = {MakeSwizzle(0, 1, 2, 3), MakeSwizzle(1, 2, 3, 3),
     MakeSwizzle(2, 3, 2, 3), MakeSwizzle(3, 1, 2, 3)};
 
@@ -47,7 +47,7 @@ void CVorn6_0GeometryShaderDecomposer::EmitStreamOutputSetup(CVectorTranslation&
         [&](uint32_t buffer) { Set(t, Reg(symbols_.streamOutputIndices.Get(buffer)), 0); });
 }
 
-// FF_SYNC answers where each buffer goes on, behind the handle.
+// The answer of FF_SYNC has, behind the handle, the index at which each buffer goes on.
 void CVorn6_0GeometryShaderDecomposer::TakeStreamOutputIndices(
     CVectorTranslation& t, Operand first, Operand second) const {
     ForEachBuffer(*streamOutput_, [&](uint32_t buffer) {

@@ -27,7 +27,7 @@ constexpr uint32_t RoundUpToEven(uint32_t count) {
     return count + count % 2;
 }
 
-// For the trace: a kernel without it still draws.
+// A builder whose failures stay with it. The trace uses it: a kernel without one still draws.
 CLirBuilder WithOwnResult(const CLirBuilder& b) {
     return {b.GetList(), b.GetDescriptor(), b.GetForm()};
 }
@@ -52,7 +52,7 @@ SVorn7GeometryPlan::SVorn7GeometryPlan(
             dispatch == TwoPrimitives ? 2 * vertices * data.inputs.GetCount() : vectors;
         pullsInputs = needed > kMostInputRegisters;
     } else if (dispatch == TwoPrimitives && vectors > kMostInputRegisters) {
-        // Those of one primitive take half the registers.
+        // The inputs of a single primitive take half the registers.
         dispatch = Primitive;
     }
     inputOffset = GetInputVertexOffset(shader);
@@ -86,7 +86,7 @@ CVorn7_0GeometryShaderDecomposer::CVorn7_0GeometryShaderDecomposer(const SDecomp
 // ---- Headers
 
 SLirOperand CVorn7_0GeometryShaderDecomposer::MakeHeader(CVectorTranslation& t) const {
-    // Above each handle stands the number of the instance.
+    // The number of the instance, which stands above each handle, is cleared.
     SLirOperand header = Urb(t).WithField(t.Header(), {.element = kCounts});
     for (const uint32_t handle : {kFirstHandle, kSecondHandle})
         header = Urb(t).WithField(header, {.element = handle, .firstBit = 27, .bitCount = 5});
@@ -214,7 +214,7 @@ void CVorn7_0GeometryShaderDecomposer::CutPrimitive(CVectorTranslation& t) {
     t.GetBlocks().EndIf(t);
 }
 
-// Ends the thread, also when there are none.
+// Ends the thread, even when there are no control data.
 void CVorn7_0GeometryShaderDecomposer::WriteControlData(CVectorTranslation& t) {
     std::array<SLirOperand, kMostControlVectors> all;
     const std::span<SLirOperand> vectors(all.data(), CountControlVectors());
@@ -263,8 +263,8 @@ SLirOperand CVorn7_0GeometryShaderDecomposer::PullInput(
         first + (picked.IsNone() ? inputs.CountDeclaredBelow(reg) : 0), picked, false);
 }
 
-// The instances of a primitive count themselves in a doubleword of the URB, whose handle and place
-// the payload brings.
+// The threads of a primitive's instances count themselves in a doubleword of the URB, whose handle
+// and place the payload brings.
 void CVorn7_0GeometryShaderDecomposer::BuildInstanceCounter(CVectorTranslation& t) const {
     constexpr uint32_t kPlaceShift = 21, kPlaceMask = 0x3FF8;
     const SLirOperand counter = t.Header().Component(kZ);
@@ -277,7 +277,7 @@ void CVorn7_0GeometryShaderDecomposer::BuildInstanceCounter(CVectorTranslation& 
     t.Alu(UAND_I, place, place, Int(kPlaceMask));
 }
 
-// The inputs are given back by the last thread that reads them.
+// The last thread that reads the inputs gives their entries back.
 void CVorn7_0GeometryShaderDecomposer::FinishInputReads(CVectorTranslation& t) const {
     const uint32_t instances = shader_.GetInfo().instanceCount;
     const uint32_t threads =

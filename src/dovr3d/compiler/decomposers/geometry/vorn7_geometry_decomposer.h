@@ -13,7 +13,7 @@ namespace Dovr3D {
 
 enum class EControlDataFormat : uint32_t { None, Cuts, Streams };
 
-// The same for both kernels of a shader.
+// What is decided once for both kernels of a shader.
 struct SVorn7GeometryPlan {
     SVorn7GeometryPlan() = default;
     SVorn7GeometryPlan(
@@ -22,20 +22,20 @@ struct SVorn7GeometryPlan {
     uint32_t GetSimdWidth() const { return dispatch == EGeometryDispatch::Primitive ? 4 : 8; }
 
     EGeometryDispatch dispatch = EGeometryDispatch::Primitive;
-    // The inputs are too many for the payload: the kernel reads each when it needs it.
+    // Whether the inputs are too many for the payload: the kernel then reads each when it needs it.
     bool pullsInputs = false;
     EControlDataFormat controlFormat = EControlDataFormat::None;
     uint32_t controlDataSize = 0; // in rows of two vectors
-    // Where in an input vertex the outputs of the stage before begin, in rows.
+    // Where the outputs of the stage before begin in an input vertex, in rows.
     uint32_t inputOffset = 0;
 };
 
-// In vectors, with what pads it in the entry.
+// The size of a vertex in vectors, with what pads it in the entry.
 uint32_t GetVorn7VertexSize(const CGeometryShader& shader, bool isRasterized);
 
 class CVorn7_0GeometryShaderDecomposer final : public CGeometryShaderDecomposer {
 public:
-    // The setup's table is one of this stage and generation.
+    // The setup's symbol table is one of this stage and generation.
     CVorn7_0GeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, const SVorn7GeometryPlan& plan,
         bool writesTrace);
@@ -50,7 +50,7 @@ private:
     void EmitVertex(CVectorTranslation& t, uint32_t stream) override;
     void CutPrimitive(CVectorTranslation& t) override;
 
-    // Of a dynamic kernel.
+    // What a dynamic kernel counts.
     SLirOperand VertexCount() const { return Part(symbols_.vertexCount.Get(), kX); }
     SLirOperand UrbOffset() const { return Part(symbols_.vertexCount.Get(), kW); }
 
@@ -61,7 +61,8 @@ private:
 
     // ---- The entry
 
-    // A vertex of one vector is written by itself, and its offset counts vectors; else rows.
+    // Whether a vertex has one vector only. It is then written by itself, and its offset counts
+    // vectors; else offsets count rows.
     bool HasSingleVector() const { return GetVorn7VertexSize(shader_, isRasterized_) == 1; }
     uint32_t GetFirstVertexOffset() const;
     uint32_t GetVertexStep() const;
@@ -76,7 +77,7 @@ private:
     // ---- Pulled inputs
 
     SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) override;
-    // The indices may be none. Answers a whole register.
+    // Either index may be none. Answers a whole register.
     SLirOperand ReadInputVertex(CVectorTranslation& t, uint32_t vertex, Operand vertexIndex,
         uint32_t vector, Operand vectorIndex, bool releases) const;
     void BuildInstanceCounter(CVectorTranslation& t) const;
@@ -85,7 +86,7 @@ private:
     CVorn7GeometryShaderSymbolTable& symbols_;
     const SVorn7GeometryPlan plan_;
     const bool writesTrace_;
-    // Of a static kernel, two bits for each vertex.
+    // The streams of a static kernel's vertices, two bits for each.
     std::array<uint32_t, kMostGeometryVertices / 16> streams_{};
 };
 

@@ -70,7 +70,8 @@ uint32_t CDecomposer::DecomposeInstruction(
                : CHullShaderDecomposer::DecomposeInstruction(instruction, list);
 }
 
-// Behind it each point may read what the others have written.
+// Writes the outputs and waits for the other threads: behind that each point may read what the
+// others have written.
 void CDecomposer::Synchronize(CVectorTranslation& t) const {
     WriteOutputs(t);
     if (plan_.instanceCount == 1)
@@ -109,7 +110,7 @@ SLirOperand CDecomposer::MakeOutputHeader(CVectorTranslation& t) const {
     if (!HasSurplusPoints())
         return Urb(t).WithChannels(header);
 
-    // The even point's index tells how many of the two exist.
+    // The index of the pair's even point tells how many of the two exist.
     const SLirOperand channels = t.Value(MOV_I, Int(0));
     for (const auto& [points, mask] :
         {std::pair{1u, uint32_t{kAllChannels}}, {2u, CUrbMessages::kBothVectors}}) {
@@ -128,7 +129,8 @@ void CDecomposer::WriteOutputs(CVectorTranslation& t) const {
         {.globalOffset = plan_.patch.GetFirstPointRow(), .hasObjectOffsets = true});
 }
 
-// Both halves go round equally often.
+// Goes on while the even point is below the count, rounded up: both halves make the same number of
+// rounds.
 void CDecomposer::EndLoop(CVectorTranslation& t) const {
     CBlockWriter& blocks = t.GetBlocks();
     const uint32_t count = hull_.outputPatchSize;
@@ -139,7 +141,7 @@ void CDecomposer::EndLoop(CVectorTranslation& t) const {
                .Component(kX));
 }
 
-// A register of the payload is a row of the entry.
+// Copies points from the payload, where each register holds what is a row of the entry.
 void CDecomposer::WritePayloadPoints(CVectorTranslation& t) const {
     if (!GetOutputCount() || !t.Require(!plan_.pullsInputs))
         return;
@@ -155,7 +157,7 @@ void CDecomposer::WritePayloadPoints(CVectorTranslation& t) const {
         {.globalOffset = plan_.patch.GetFirstPointRow(), .isForOneObject = true});
 }
 
-// As the first half has them.
+// Writes the tessellation factors as the first half of the channels has them.
 void CDecomposer::WriteFactors(CVectorTranslation& t) const {
     const CShaderOutputDecl& declared = info_.tessellationFactorOutputs;
     const auto write = [&](Operand vector, uint32_t mask, uint32_t place) {

@@ -20,7 +20,7 @@ public:
     uint32_t DecomposeInstruction(
         const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
     EInputAccessKind GetInputAccessKind() const override { return EInputAccessKind::DualInstance; }
-    // Of the tessellation factors, which stay in their registers until the kernel ends.
+    // Reads tessellation factors, which stay in their registers until the kernel ends.
     uint32_t EmitPatchConstantRead(const SPatchRead& read, CVorn4LIRInstructionList& list) override;
 
 private:
@@ -28,7 +28,7 @@ private:
     void EndKernel(CVectorTranslation& t) override;
 
     bool HasLoop() const;
-    // Some of the points that the threads count are none of the patch.
+    // Whether the threads count more points than the patch has.
     bool HasSurplusPoints() const;
     SLirOperand PointIndex() const { return Reg(symbols_.controlPointIndex.Get()); }
 

@@ -79,7 +79,7 @@ SLirOperand CHullShaderDecomposer::MakePatchHeader(CVectorTranslation& t) {
 
 uint32_t CHullShaderDecomposer::ReadPatch(
     const SPatchRead& read, uint32_t offset, CVorn4LIRInstructionList& list) {
-    // No message reaches further.
+    // No message reaches beyond the largest entry.
     constexpr uint32_t kLargestEntry = kPatchRegisterCount * (kMostControlPoints + 2);
     return Translate(list, [&](CVectorTranslation& t) {
         const SLirOperand header = Urb(t).WithChannels(MakePatchHeader(t));

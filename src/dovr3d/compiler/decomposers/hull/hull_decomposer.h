@@ -18,20 +18,20 @@ namespace Dovr3D {
 struct SHullPlan {
     static constexpr uint32_t kMostInstances = 16;
     static constexpr uint32_t kInstanceMask = 0x7F;
-    // Of the number of the thread's instance, in the third doubleword of its header.
+    // Where the number of the thread's instance begins in the third doubleword of its header.
     static constexpr uint32_t GetInstanceShift(uint32_t generation) {
         return generation == kGeneration7 ? 16 : 17;
     }
 
-    // The shader is split.
+    // The shader is split into its phases.
     explicit SHullPlan(const CHullShader& shader);
 
     uint32_t instanceCount;
-    // The first so many run the control-point phase.
+    // How many instances, from the first on, run the control-point phase.
     uint32_t controlPointInstances;
     bool pullsInputs;
     bool writesTrace;
-    // Where in an input vertex the outputs of the stage before begin, in rows.
+    // Where the outputs of the stage before begin in an input vertex, in rows.
     uint32_t inputOffset;
     SPatchLayout patch;
 };
@@ -49,7 +49,7 @@ public:
     }
 
 protected:
-    // The setup's table is one of hull shaders. The plan outlives the decomposer.
+    // The setup's symbol table is one of hull shaders. The plan outlives the decomposer.
     CHullShaderDecomposer(
         const SDecomposerSetup& setup, CHullMiniShader& phase, const SHullPlan& plan);
 
@@ -59,7 +59,7 @@ protected:
     void ReadPrimitiveId(CVectorTranslation& t) const;
     void KeepPayload(CVectorTranslation& t) const;
 
-    // With the patch's handle for all objects; the caller chooses the channels.
+    // A header with the patch's handle for all objects; the caller chooses the channels.
     static SLirOperand MakePatchHeader(CVectorTranslation& t);
     // `offset` is where the read's registers begin in the patch's entry.
     uint32_t ReadPatch(const SPatchRead& read, uint32_t offset, CVorn4LIRInstructionList& list);

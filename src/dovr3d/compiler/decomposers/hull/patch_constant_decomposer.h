@@ -30,7 +30,7 @@ private:
     void EndKernel(CVectorTranslation& t) override;
 
     bool SharesOutputs() const { return info_.instanceCount > 1; }
-    // Each component has a bit for each output.
+    // The register that notes what was written: each component has a bit for each output.
     SLirOperand WrittenOutputs() const { return Reg(symbols_.writtenOutputs.Get()); }
     void NoteWrittenOutputs(CVectorTranslation& t, const CShaderInstruction& instruction) const;
 

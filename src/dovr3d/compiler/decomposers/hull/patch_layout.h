@@ -18,7 +18,7 @@ struct SPatchLayout {
 
     uint32_t GetFirstPointRow() const { return kHeaderRows + constantRows; }
 
-    // ---- In vectors
+    // ---- Places in the entry, counted in vectors
 
     static constexpr uint32_t LocateConstant(uint32_t reg) {
         return kHeaderRows * kVectorsPerRow + reg;

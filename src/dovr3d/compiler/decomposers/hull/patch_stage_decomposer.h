@@ -20,7 +20,7 @@ protected:
         const SDecomposerSetup& setup, CShader& shader, uint32_t pointCount, bool pullsInputs)
         : CVectorStageDecomposer(setup, shader, pullsInputs), pointCount_(pointCount) {}
 
-    // What all of their kernels begin with.
+    // Writes what all kernels of hull and domain shaders begin with.
     void BeginPatchKernel(CVectorTranslation& t) const {
         EmitCallStackSetup(t);
         EmitLookupTables(t, GetShaderData(), t.GetSymbols());

@@ -6,7 +6,8 @@ namespace {
 
 constexpr uint32_t kComponents = 4;
 
-// By usage: the edges and insides of a quad, those of a triangle, and the two of lines.
+// The doubleword for each usage: the edges and insides of a quad, those of a triangle, and the two
+// factors of lines.
 constexpr uint8_t kDoublewordOfFactor[] = {7, 5, 6, 4, 3, 2, 7, 6, 5, 4, 6, 7};
 
 } // namespace

@@ -9,7 +9,7 @@
 
 namespace Dovr3D {
 
-// The declared mode, unless that leaves it to the pipeline.
+// The input's declared mode, unless that leaves it to the pipeline.
 constexpr EInterpolationMode GetInterpolation(const SVorn6PixelShaderKernelProgramCacheKey& key,
     const SShaderInputDeclType& input, uint32_t component) {
     constexpr uint32_t kFogComponent = 3;
@@ -31,7 +31,7 @@ constexpr EInterpolationMode GetInterpolation(const SVorn6PixelShaderKernelProgr
     }
 }
 
-// Of the input from which the key takes the fog.
+// The mode of the input from which the key takes the fog.
 inline EInterpolationMode GetFogInterpolation(
     const SVorn6PixelShaderKernelProgramCacheKey& key, const CShaderInputDecl& inputs) {
     const EInterpolationMode declared = inputs.GetRecord(key.fogRegister).interpolation;
@@ -41,7 +41,7 @@ inline EInterpolationMode GetFogInterpolation(
     return mode == EInterpolationMode::None ? EInterpolationMode::Linear : mode;
 }
 
-// Whether the set-up unit computes it; the others come with the thread's header.
+// Whether the set-up unit computes the input; the others come with the thread's header.
 constexpr bool IsAttribute(EShaderUsage usage) {
     return usage != EShaderUsage::Position && usage != EShaderUsage::Face &&
            usage != EShaderUsage::SampleIndex;

@@ -26,7 +26,7 @@ class CVorn6_0PixelShaderDecomposer final : public CSerialStageDecomposer {
 public:
     using SKey = SVorn6PixelShaderKernelProgramCacheKey;
 
-    // The setup's table is one of pixel shaders. The key outlives the decomposer.
+    // The setup's symbol table is one of pixel shaders. The key outlives the decomposer.
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0PixelShaderDecomposer*& out);
     CVorn6_0PixelShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
@@ -56,12 +56,12 @@ private:
         uint32_t reg;
         uint32_t component;
     };
-    // What the writes carry beside their colour.
+    // What the writes to render targets carry beside their colour.
     struct SSpecialOutputs;
 
     // ---- Rows and their values
 
-    // Two values, whose registers alternate.
+    // A pair of barycentric coordinates, whose registers alternate.
     template <class Block, class... Indices>
     SLirOperand Barycentrics(const Block& block, Indices... indices) const {
         SLirOperand values;
@@ -70,7 +70,8 @@ private:
         return values;
     }
     SLirOperand RowHeader(uint32_t row) const { return Reg(symbols_.rowHeaders.Get(row)); }
-    // In registers from the start of the inputs, or of the outputs, in scratch memory.
+    // The place of a component in scratch memory, in registers from the start of the inputs or of
+    // the outputs.
     uint32_t GetScratchOffset(uint32_t reg, uint32_t component, uint32_t row) const;
     // Whether the thread has no row behind this one.
     bool IsLastRow(uint32_t row) const;
@@ -83,7 +84,8 @@ private:
     // ---- Inputs (pixel_prologue.cpp)
 
     void EmitPrologue(const CLirBuilder& b) override;
-    // The mode whose coordinates stand in for those of pixels that are not covered; None for none.
+    // The mode whose coordinates stand in for those of pixels that are not covered; None if no
+    // others do.
     EInterpolationMode GetStandInMode(EInterpolationMode mode) const;
     void PatchBarycentrics(const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const;
     void SetUpInput(const CLirBuilder& b, uint32_t row, uint32_t reg, uint32_t component) const;
@@ -99,16 +101,17 @@ private:
     // ---- Outputs (pixel_epilogue.cpp)
 
     void EmitEpilogue(const CLirBuilder& b) override;
-    // Without colours the last target's write alone, for a thread whose pixels are all dead.
+    // Without colours only the last target is written, for a thread whose pixels are all dead.
     void WriteRenderTargets(const CLirBuilder& b, bool withColors);
     void WriteRenderTarget(const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special,
         uint32_t target, bool withColor) const;
     SRenderTargetWriteForm ChooseWriteForm(
         const SSpecialOutputs& special, uint32_t reg, bool withColor) const;
-    // In the message's order.
+    // The values of one write, in the message's order.
     COperandList ReadWrittenValues(const CLirBuilder& b, uint32_t row,
         const SSpecialOutputs& special, const SRenderTargetWriteForm& form, uint32_t reg) const;
-    // Into that source staging register where it has to be read from memory.
+    // Answers the output's own registers, or the given source staging register when the output has
+    // to be read from memory.
     SLirOperand ReadOutput(
         const CLirBuilder& b, uint32_t row, SOutputComponent output, uint32_t staging) const;
     SLirOperand ReadDepth(const CLirBuilder& b, uint32_t row, SOutputComponent depth) const;
@@ -119,8 +122,8 @@ private:
     // ---- Instructions (pixel_discard.cpp, pixel_evaluation.cpp)
 
     void DecomposeDiscard(const CLirBuilder& b, const CShaderInstruction& instruction);
-    // Drops the pixels for which the comparison of that component holds. The header with the new
-    // mask goes to the row's own, or to a staging register when more components follow.
+    // Drops the pixels for which the comparison of the given component holds. The header with the
+    // new mask replaces that of the row, or goes to a staging register when more components follow.
     void DiscardComponent(const CLirBuilder& b, const CShaderInstruction& instruction,
         uint32_t component, bool isOneOfSeveral);
     void StageDiscardOperands(
@@ -136,7 +139,7 @@ private:
     bool takesRowsInTurn_ = false;
     uint32_t killCount_ = 0;
     bool isKillPending_ = false;
-    // The writes of one target share a number.
+    // All writes to one target share this number.
     uint32_t writeGroup_ = 1;
 };
 

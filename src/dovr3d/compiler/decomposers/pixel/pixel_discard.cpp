@@ -71,7 +71,8 @@ void CVorn6_0PixelShaderDecomposer::DiscardComponent(const CLirBuilder& builder,
     ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
         SLirOperand first = ReadDiscardSource(b, instruction, 0, component, row);
         SLirOperand second = ReadDiscardSource(b, instruction, 1, component, row);
-        // By way of a value: only a discard that compares spares the channels that do not run.
+        // With a predicate the result becomes a value that is compared: only a discard that
+        // compares spares the channels that do not run.
         SDiscardTest last = test;
         if (instruction.GetOpcodeToken().IsPredicated()) {
             const SLirOperand dies = Value(symbols_.results, 1, component, row);
@@ -107,7 +108,7 @@ void CVorn6_0PixelShaderDecomposer::StageDiscardOperands(
         b.Report(translator_->LoadPredicateFlag(instruction, kPredicateFlag, component, list));
 }
 
-// 0 where the instruction has no such source.
+// Answers 0 where the instruction has no such source.
 SLirOperand CVorn6_0PixelShaderDecomposer::ReadDiscardSource(const CLirBuilder& b,
     const CShaderInstruction& instruction, uint32_t source, uint32_t component,
     uint32_t row) const {
@@ -129,7 +130,7 @@ uint32_t CVorn6_0PixelShaderDecomposer::NotePixelKill() {
 }
 
 uint32_t CVorn6_0PixelShaderDecomposer::FlushPendingPixelKill(CVorn4LIRInstructionList& list) {
-    // No row may be waiting for its turn.
+    // A row that is still waiting for its turn must not lose its thread.
     if (!std::exchange(isKillPending_, false) || !IsLastRow(0))
         return kSuccess;
     uint32_t result = kSuccess;

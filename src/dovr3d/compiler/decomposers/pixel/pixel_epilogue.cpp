@@ -1,4 +1,4 @@
-// Behind a pixel shader's last instruction: fog, and the writes to the render targets.
+// What follows a pixel shader's last instruction: fog, and the writes to the render targets.
 
 #include <algorithm>
 #include <optional>
@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t kZ = 2;
 constexpr uint32_t kAlpha = 3;
 
-// The source staging registers of a write's values.
+// Which source staging register each value of a write uses.
 enum EStaging : uint32_t { kFirstAlpha, kCoverage, kColor, kDepth, kFogColor };
 
 constexpr bool IsDepth(EShaderUsage usage) {
@@ -29,7 +29,7 @@ constexpr bool IsDepth(EShaderUsage usage) {
 
 } // namespace
 
-// Of several outputs for one purpose the last counts.
+// The outputs that are no plain colours. Of several for one purpose the last counts.
 struct CVorn6_0PixelShaderDecomposer::SSpecialOutputs {
     explicit SSpecialOutputs(const CShaderOutputDecl& outputs) {
         for (const uint32_t reg : outputs.GetDeclaredIndices()) {
@@ -48,7 +48,7 @@ struct CVorn6_0PixelShaderDecomposer::SSpecialOutputs {
 
     std::optional<SOutputComponent> depth;
     std::optional<SOutputComponent> coverage;
-    // That of render target 0, by which the alpha test and alpha-to-coverage go for all.
+    // The alpha of render target 0, by which the alpha test and alpha-to-coverage go for all.
     std::optional<SOutputComponent> firstAlpha;
 };
 
@@ -91,7 +91,7 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
         .isLastRenderTarget = isLastTarget,
         .endsThread = isLastTarget && IsLastRow(row),
         .isForUpperSlots = symbols_.rows.MapToPayload(row) == 1,
-        // Any other colour has been through the move that saturates it.
+        // All other colours have been through the move that saturates them.
         .saturatesColor = form.IsReplicatedData() && info.isOutputSaturated[reg]};
 
     COperandList sources = ReadWrittenValues(b, row, special, form, reg);
@@ -191,7 +191,7 @@ SLirOperand CVorn6_0PixelShaderDecomposer::ReadColor(
     return value;
 }
 
-// Straight from the set-up data of the input that is a colour.
+// Takes the colour straight from the set-up data of the input that it is.
 SLirOperand CVorn6_0PixelShaderDecomposer::GetReplicatedColor() const {
     const CShaderInputDecl& inputs = GetShaderData().inputs;
     uint32_t color = 0;
@@ -219,7 +219,7 @@ void CVorn6_0PixelShaderDecomposer::ComputeFogFactor(
     } else if (key_.fogSource != EFogSource::Input) {
         b.Report(kInvalidRequest);
     }
-    // These saturate by themselves.
+    // The opcodes of fog saturate by themselves.
     const EPixelOpcode opcode =
         key_.fogTableMode == EFogTableMode::Linear        ? EPixelOpcode::PIXELFOGLINEAR
         : key_.fogTableMode == EFogTableMode::Exponential ? EPixelOpcode::PIXELFOGEXP

@@ -1,4 +1,4 @@
-// Before a pixel shader's first instruction: every input gets its value from the payload.
+// What precedes a pixel shader's first instruction: every input gets its value from the payload.
 
 #include "dovr3d/compiler/decomposers/pixel/interpolation_mode.h"
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"

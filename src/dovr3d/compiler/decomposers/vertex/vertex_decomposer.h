@@ -22,7 +22,7 @@ class CVorn6_0VertexShaderDecomposer final : public CVectorStageDecomposer {
 public:
     using SKey = SVorn6VertexShaderKernelProgramCacheKey;
 
-    // The setup's table is one of vertex shaders.
+    // The setup's symbol table is one of vertex shaders.
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0VertexShaderDecomposer*& out);
     CVorn6_0VertexShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
@@ -40,7 +40,7 @@ private:
 
     bool IsVorn6() const { return GetGeneration() == kGeneration6; }
     void StoreIndexedInputs(const CLirBuilder& b) const;
-    // Ends the thread.
+    // Writes the vertex and ends the thread.
     void EmitURBWrite(CVectorTranslation& t, std::span<const SLirOperand> vectors) const;
     void EmitVorn6Message(const CLirBuilder& b, std::span<const SLirOperand> vectors, uint32_t row,
         bool isLast) const;

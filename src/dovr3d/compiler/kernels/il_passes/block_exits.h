@@ -12,13 +12,14 @@ namespace Dovr3D {
 struct SBlockExits {
     // The instruction that closes the block.
     uint32_t end = 0;
-    // The first break that stands in no other block; the end when there is none. What follows it
-    // cannot be reached from above.
+    // The first break that stands in no other block; the end when there is none. What follows this
+    // break cannot be reached from above.
     uint32_t firstBreak = 0;
-    // Before that one: the block is broken out of under a condition, or a loop around is continued.
+    // What stands in front of the first break: a way out of the block under a condition, or a
+    // continue of a loop around the block.
     bool hasConditionalBreak = false;
     bool hasContinue = false;
-    // Of a switch.
+    // The labels of a switch.
     uint32_t labelCount = 0;
     uint32_t firstLabel = 0;
 };
@@ -31,7 +32,7 @@ public:
     struct SBlock {
         uint32_t bodyEnd;
         uint32_t end;
-        // Takes the place of the end; None for nothing.
+        // The opcode that takes the place of the end; None for nothing.
         EShaderOpcode closer = EShaderOpcode::None;
     };
     explicit COpenBlocks(CListRewrite& list) : list_(list) {}

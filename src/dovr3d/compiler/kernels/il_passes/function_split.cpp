@@ -80,7 +80,7 @@ uint32_t AddFunction(CShader& shader, uint32_t first, uint32_t end) {
     if (Succeeded(result))
         result = function->GetInstructions()->AppendEncoded(list.GetEncoded(first, count));
     if (Succeeded(result) && !function->IsMainFunction()) {
-        // It must not run on into the code behind it.
+        // The function must not run on into the code behind it.
         CShaderInstruction last(
             function->GetKind() == EFunctionKind::Subroutine ? Return : FunctionReturn);
         if (list.GetOpcode(first + count - 1) != last.GetOpcode())
@@ -95,7 +95,7 @@ uint32_t AddFunction(CShader& shader, uint32_t first, uint32_t end) {
 } // namespace
 
 uint32_t BuildFunctions(CShader& shader) {
-    // An earlier attempt has failed half-way.
+    // A shader that has functions comes from an earlier attempt, which has failed half-way.
     if (shader.GetMainFunction())
         return kInvalidRequest;
     const CShaderInstructionList& list = *shader.GetData().instructions;

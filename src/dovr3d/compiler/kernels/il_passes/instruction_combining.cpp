@@ -21,7 +21,7 @@ bool IsPredicated(const CShaderInstruction& instruction) {
     return instruction.GetOpcodeToken().IsPredicated();
 }
 
-// Each written component takes the same one of the same temporary.
+// Whether each written component is read from its own place in the same temporary.
 bool ReadsInPlace(SSourceToken source, SDestinationToken destination) {
     for (uint32_t component = 0; component < kComponentCount; ++component) {
         if (HasComponent(destination.GetWriteMask(), component) &&
@@ -69,7 +69,8 @@ bool MovesValue(const CShaderInstruction& move) {
            file != ERegisterType::Pointer && file != ERegisterType::DebugValue;
 }
 
-// cmp r.x, a, b, 1, 0; if r.x; mov d, e; else; mov d, f; endif. The first stays for other readers.
+// cmp r.x, a, b, 1, 0; if r.x; mov d, e; else; mov d, f; endif becomes a single select. The cmp
+// stays for other readers.
 uint32_t FoldSelect(CListRewrite& list, uint32_t first) {
     constexpr EShaderOpcode kPattern[] = {CompareSelect, If, Move, Else, Move, EndIf};
     for (uint32_t i = 1; i < std::size(kPattern); ++i) {
@@ -128,7 +129,7 @@ uint32_t FoldConstantSelect(CListRewrite& list, uint32_t first) {
     return 1;
 }
 
-// Loads of an element's first doublewords into x, y, z and w.
+// Merges loads of an element's first doublewords into x, y, z and w.
 uint32_t MergeStructuredLoads(CListRewrite& list, uint32_t first) {
     enum { kElement, kOffset, kBuffer };
     if (list.GetOpcode(first + 1) != LoadStructured)
@@ -164,7 +165,7 @@ uint32_t MergeStructuredLoads(CListRewrite& list, uint32_t first) {
     return count;
 }
 
-// The same function of other components of the same register.
+// Merges neighbours that compute the same function of other components of the same register.
 uint32_t MergeComponentRun(CListRewrite& list, uint32_t first) {
     const EShaderOpcode opcode = list.GetOpcode(first);
     if (list.GetOpcode(first + 1) != opcode)

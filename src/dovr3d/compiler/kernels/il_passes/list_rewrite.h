@@ -38,18 +38,18 @@ public:
     // ---- The old list
 
     uint32_t GetCount() const { return HasSucceeded() ? old_.GetInstructionCount() : 0; }
-    // None past the end.
+    // Answers None past the end.
     EShaderOpcode GetOpcode(uint32_t index) const { return old_.GetOpcode(index); }
     CShaderInstruction Read(uint32_t index);
 
     // ---- The new one
 
     void Copy(uint32_t first, uint32_t count = 1);
-    // From another function.
+    // Copies from another function.
     void Copy(const CShaderInstructionList& other, uint32_t first, uint32_t count = 1);
-    // All of it between its label and its return.
+    // Copies all of another function between its label and its return.
     void CopyBody(const CShaderFunction& other);
-    // The instruction that was read from there, as it is now.
+    // Puts in the instruction that was read at `index`, with its changes if there are any.
     void Keep(uint32_t index, CShaderInstruction& instruction, bool isChanged) {
         isChanged ? Append(instruction) : Copy(index);
     }
@@ -66,12 +66,12 @@ private:
     CShaderFunction& function_;
     const CShaderInstructionList& old_;
     CShaderInstructionList* new_ = nullptr;
-    // Until there is a new list: it would be so many of the old one's first instructions.
+    // As long as there is no new list: how many of the old one's first instructions it would have.
     uint32_t keptCount_ = 0;
     uint32_t result_ = kSuccess;
 };
 
-// The main program and the subroutines, then the interface bodies, until a visit doesn't succeed.
+// Visits the main program and the subroutines, then the interface bodies, until a visit fails.
 template <class Visit>
 uint32_t ForEachFunction(const CShader& shader, Visit visit) {
     const SShaderData& data = shader.GetData();
@@ -84,8 +84,8 @@ uint32_t ForEachFunction(const CShader& shader, Visit visit) {
     return kSuccess;
 }
 
-// `visit(instruction)` for those of the function whose opcode `isWanted`; the others are not
-// decoded.
+// Calls `visit(instruction)` for the function's instructions whose opcode `isWanted`; the others
+// are not decoded.
 template <class IsWanted, class Visit>
 uint32_t ForEachInstruction(const CShaderFunction& function, IsWanted isWanted, Visit visit) {
     const CShaderInstructionList& list = *function.GetInstructions();
@@ -100,7 +100,7 @@ uint32_t ForEachInstruction(const CShaderFunction& function, IsWanted isWanted, 
     }
     return result;
 }
-// All of the shader.
+// Does the same for all functions of the shader.
 template <class Visit>
 uint32_t ForEachInstruction(const CShader& shader, Visit visit) {
     return ForEachFunction(shader, [&](const CShaderFunction& function) {

@@ -6,7 +6,7 @@ namespace Dovr3D {
 
 namespace {
 
-// Whether a fixed index may stand with the register.
+// Whether the register that a fixed index leads to, from this one on, is declared.
 bool IsReachable(const CShader& shader, ERegisterType file, uint32_t number, uint32_t index) {
     constexpr uint32_t kConstantsPerBuffer = 4096;
     const SShaderData& data = shader.GetData();

@@ -18,7 +18,8 @@ constexpr bool HasComponent(uint32_t mask, uint32_t component) {
     return mask >> component & 1;
 }
 
-// No element of an array. A destination may saturate, a source have modifiers.
+// Whether the operand is a temporary, and no element of an array. A destination may saturate, a
+// source have modifiers.
 constexpr bool IsTemporary(SDestinationToken token) {
     return token.GetType() == ERegisterType::Temporary && !token.HasRelativeIndex() &&
            !token.HasIndexOffset();
@@ -26,14 +27,14 @@ constexpr bool IsTemporary(SDestinationToken token) {
 constexpr bool IsTemporary(SSourceToken token) {
     return token.GetType() == ERegisterType::Temporary && !token.HasIndexOrOffsets();
 }
-// The value goes in, or comes out, as it is.
+// Whether, besides, the value goes in or comes out as it is.
 constexpr bool IsPlainTemporary(SDestinationToken token) {
     return IsTemporary(token) && !token.IsSaturated();
 }
 constexpr bool IsPlainTemporary(SSourceToken token) {
     return IsTemporary(token) && !token.IsNegated() && !token.IsAbsolute();
 }
-// That one component of it, in all four places.
+// Whether the source is this one component of the temporary, in all four places.
 constexpr bool IsComponentOf(SSourceToken token, uint32_t reg, uint32_t component) {
     return IsPlainTemporary(token) && token.number == reg &&
            token.GetSwizzle() == SSourceToken::ReplicatingSwizzle(component);
@@ -44,19 +45,19 @@ constexpr bool IsFixedBufferConstant(SSourceToken token) {
            !token.HasSecondRelativeIndex();
 }
 
-// What the components of the mask take from the register.
+// Which components of its register a source reads for the components of the mask.
 constexpr uint32_t GetReadMask(SSourceToken token, uint32_t mask) {
     uint32_t read = 0;
     for (uint32_t component = 0; component < kComponentCount; ++component)
         read |= HasComponent(mask, component) << token.GetSelector(component);
     return read;
 }
-// Whether those components of a source, or one of its index registers, take anything that the
-// destination writes. That has no index.
+// Whether a source, read for the components of the mask, or one of its index registers takes
+// anything that the destination writes. The destination has no index.
 bool ReadsFrom(
     const CShaderInstruction& instruction, uint32_t slot, uint32_t mask, SDestinationToken written);
 
-// None for a source that is no immediate.
+// The source's value; none for a source that is no immediate.
 inline std::optional<uint32_t> GetImmediate(
     const CShaderInstruction& instruction, uint32_t slot, uint32_t component = 0) {
     const SSourceToken token = instruction.GetSourceOperand(slot);
@@ -93,11 +94,11 @@ inline CShaderInstruction MakeBlockEnd() {
         IL::Testing(EShaderOpcode::EndDoIf, ETestSelector::Zero), IL::Integer(0));
 }
 void SetImmediate(CShaderInstruction& instruction, uint32_t slot, uint32_t value);
-// All components of the source take what its first one does.
+// Has all components of the source read what its first one reads.
 void ReplicateX(CShaderInstruction& instruction, uint32_t slot);
 
-// Each puts a number in the place of an index register that has this value, and answers whether it
-// did. An index that leads to nothing declared stays: the instruction may never run.
+// Each of these puts a number in the place of an index register that has this value, and answers
+// whether it did. An index that leads to nothing declared stays: the instruction may never run.
 bool ResolveSourceIndex(
     CShader& shader, CShaderInstruction& instruction, uint32_t slot, uint32_t value);
 bool ResolveSecondSourceIndex(
@@ -105,7 +106,7 @@ bool ResolveSecondSourceIndex(
 bool ResolveDestinationIndex(
     const CShader& shader, CShaderInstruction& instruction, uint32_t slot, uint32_t value);
 
-// All index registers for which `getValue(token)` knows one. Answers whether any was resolved.
+// Resolves all index registers whose value `getValue(token)` knows. Answers whether there were any.
 template <class GetValue>
 bool ResolveIndices(CShader& shader, CShaderInstruction& instruction, GetValue getValue) {
     bool isChanged = false;

@@ -10,7 +10,7 @@ namespace {
 
 using CSymbols = CVorn4ChannelSerialShaderSymbolTable;
 
-// The halves of a value are neighbours.
+// Gives a value its registers. Its halves are neighbours.
 template <class Block, class... Indices>
 void TakeValue(CSymbols& symbols, Block& block, Indices... indices) {
     for (uint32_t row = 0; row < symbols.rows.GetCount(); ++row) {
@@ -32,7 +32,7 @@ uint32_t GetVectorSize(const CSymbols& symbols) {
 }
 
 uint32_t LayoutShaderValues(const CShader& shader, CSymbols& symbols) {
-    // Keeps the numbers of their registers within 32 bits.
+    // This limit keeps the numbers of the registers within 32 bits.
     constexpr uint32_t kMostTemporaries = 1 << 20;
     const SShaderData& data = shader.GetData();
     const SDeclaredRegisters declared = CountDeclaredRegisters(shader);
@@ -41,7 +41,7 @@ uint32_t LayoutShaderValues(const CShader& shader, CSymbols& symbols) {
 
     for (const uint32_t reg : data.inputs.GetDeclaredIndices())
         TakeVector(symbols, symbols.inputs, reg);
-    // Each has room for two rows.
+    // Each temporary has room for two rows.
     const uint32_t temporarySize = CSymbols::kComponents * CSymbols::kRows * symbols.GetHalfCount();
     symbols.SetTemporaries(
         symbols.TakeVirtualRegisters(declared.temporaries * temporarySize), declared.temporaries);

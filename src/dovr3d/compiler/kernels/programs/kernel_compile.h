@@ -15,7 +15,8 @@ namespace Dovr3D {
 
 class CVorn4CodeGeneratorContext;
 
-// Around all that a program compiles: tells the tools, and keeps the caller's rounding away.
+// Surrounds all that a program compiles: tells the metrics and the event trace, and keeps the
+// caller's rounding away.
 class CProgramBuildScope {
 public:
     CProgramBuildScope(EMetricsTimer timer, ETraceEvent event);
@@ -27,10 +28,10 @@ private:
     const CDefaultFloatEnvironment floatingPoint_;
 };
 
-// One more than the highest index of each list.
+// How many registers each file of the shader needs: one more than its highest index.
 SDeclaredRegisters CountDeclaredRegisters(const CShader& shader);
-// Gives the shader's arrays their scratch memory, so many registers an element. 2 when they are
-// larger than any kernel's.
+// Gives the shader's arrays their scratch memory, so many registers an element. Answers 2 when they
+// are larger than any kernel's.
 uint32_t LayoutIndexedArrays(
     const CShader& shader, uint32_t elementSize, CVorn4ShaderSymbolTable& symbols);
 
@@ -48,7 +49,8 @@ struct SKernelRequest {
 };
 
 struct SKernelOutcome {
-    // False is no failure, but nothing was emitted. Never false for a kernel that must finish.
+    // False is no failure, but nothing was emitted then. It is never false for a kernel that must
+    // finish.
     bool fits = false;
     bool isRebuilt = false;
     // The kernel is a single basic block.
@@ -57,7 +59,7 @@ struct SKernelOutcome {
     uint32_t registersUsed = 0;
     // How many values were alive at once, before any was moved to memory.
     uint32_t firstBudget = 0;
-    // The one that a barrier of a compute kernel keeps free; 0 for none.
+    // The register that a barrier of a compute kernel keeps free; 0 for none.
     uint32_t barrierRegister = 0;
 };
 
@@ -91,14 +93,14 @@ constexpr uint32_t FinishOffer(uint32_t result, bool mustFinish) {
     return mustFinish || result == kOutOfMemory ? result : kSuccess;
 }
 
-// What follows the emission: labels, dependency hints, scheduling and compaction. `cycleRatio`, if
-// given, tells how good the schedule became.
+// Does what follows the emission: labels, dependency hints, scheduling and compaction.
+// `cycleRatio`, if given, tells how good the schedule became.
 uint32_t FinishKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     uint32_t* cycleRatio = nullptr);
-// The same without compaction, for code that becomes part of a longer kernel.
+// Does the same without compaction, for code that becomes part of a longer kernel.
 uint32_t ScheduleKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     uint32_t* cycleRatio = nullptr);
-// Once, when all kernels of the shader are finished.
+// To be called once, when all kernels of the shader are finished.
 uint32_t FinishFunctionTables(const CVorn4CodeGeneratorContext& context, const CShader& shader);
 
 } // namespace Dovr3D

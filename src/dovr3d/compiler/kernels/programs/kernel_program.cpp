@@ -78,7 +78,7 @@ void CVorn6KernelProgram::LayoutPushConstants(
 uint32_t CVorn6KernelProgram::LayoutCallStack(
     const CShader& shader, uint32_t multiplier, CVorn4ShaderSymbolTable& symbols) const {
     constexpr uint32_t kDeepestCall = 32;
-    // Where to go on, and which channels called.
+    // Each call needs two: where to go on, and which channels called.
     constexpr uint32_t kElementsPerCall = 2;
     const CShaderFunction* main = shader.GetMainFunction();
     const uint32_t callsPerRegister =
@@ -94,8 +94,9 @@ uint32_t CVorn6KernelProgram::LayoutCallStack(
         depth ? (depth + callsPerRegister) / callsPerRegister * multiplier : 0;
     symbols.callStack = {symbols.TakePayloadRegisters(stackSize), stackSize};
 
-    // A function that cannot be entered again before it returns has a place of its own. The passes
-    // leave payload registers where they are, and nothing else may live in these.
+    // A function that cannot be entered again before it returns has a place of its own for the
+    // return address. The passes leave payload registers where they are, and nothing else may live
+    // in these.
     symbols.returnAddresses = {symbols.GetPayloadRegisterCount(), 0};
     const CShaderFunctionsMap& functions = shader.GetData().functions;
     CVorn4ShaderSymbolTable::SLocation next;

@@ -51,9 +51,9 @@ protected:
         return generation >= kGeneration6 && generation <= kGeneration7_5;
     }
     uint32_t WriteKernelBinary(std::span<const uint8_t> code);
-    // With padding behind it, so that another kernel may follow.
+    // Appends the code with padding behind it, so that another kernel may follow.
     uint32_t AppendKernel(CKernelStream& code);
-    // Nothing when the binary ends before.
+    // Does nothing when the binary ends before the offset.
     void SetBreakpointAt(uint32_t offset);
 
 private:
@@ -90,7 +90,7 @@ public:
 
     // ---- What is pushed into the payload: the prologue's registers, then the direct constants
 
-    // A register each, in this order.
+    // Each flag stands for a register, in this order.
     enum EPushConstantFlags : uint32_t {
         kPushesSamplePositions = 1u << 0,
         kPushesFogParameters = 1u << 1,
@@ -98,11 +98,12 @@ public:
     uint32_t GetPushConstantFlags() const { return pushConstantFlags_; }
     uint32_t GetPushConstantPrologueCount() const;
     uint32_t GetPushConstantRegisterCount() const { return pushConstantCount_ / 2; }
-    // Ascending, two a register. Padding may name up to three constants behind the last direct one.
+    // The numbers of the pushed constants, ascending, two for each register. Padding may name up to
+    // three behind the last direct one.
     std::span<const uint32_t> GetPushConstants() const {
         return {pushConstants_.data(), pushConstantCount_};
     }
-    // Parts of constant buffers that follow them. A length of 0: none.
+    // Parts of constant buffers, which follow the direct constants. A length of 0 stands for none.
     struct SPushedBuffer {
         uint32_t readLength = 0;
         uint32_t readOffset = 0; // bytes
@@ -115,7 +116,8 @@ public:
 
     // ---- The thread
 
-    // In units of 32 bytes of the URB: an entry that the kernel writes, and what it gets to read.
+    // Sizes in the URB, in units of 32 bytes: an entry that the kernel writes, and what it gets to
+    // read.
     virtual uint32_t GetOutputEntryLength() const { return outputEntryLength_; }
     virtual uint32_t GetInputReadOffset() const { return inputReadOffset_; }
     virtual uint32_t GetInputReadLength() const { return inputReadLength_; }
@@ -129,9 +131,9 @@ public:
     virtual SEntry GetEntry(uint32_t /*corners*/, bool /*isRasterized*/) const {
         return {0, GetInputReadOffset(), GetInputReadLength()};
     }
-    // In bytes for each thread; 0 for none.
+    // The scratch memory of each thread, in bytes; 0 for none.
     uint32_t GetScratchSpaceSize() const { return scratchSpaceSize_; }
-    // All channels take one path through the kernel.
+    // Whether all channels take one path through the kernel.
     virtual bool IsSingleProgramFlow() const { return false; }
 
     // A byte for whoever holds the program. No caller reaches this.
@@ -146,21 +148,23 @@ protected:
 
     // ---- Steps of laying out a symbol table, in this order
 
-    // Behind the registers that `flags` names, which the stage has taken. The multiplier is as
-    // below.
+    // Puts the pushed constants behind the registers that `flags` names, which the stage has taken.
+    // The multiplier is as below.
     void LayoutPushConstants(const CShader& shader, uint32_t flags,
         CVorn4ShaderSymbolTable& symbols, uint32_t multiplier = 1);
-    // Ends the payload. The multiplier is 2 where two registers of the compiler share one, else 1.
+    // Ends the payload with the call stack. The multiplier is 2 where two registers of the compiler
+    // share one, else 1.
     uint32_t LayoutCallStack(
         const CShader& shader, uint32_t multiplier, CVorn4ShaderSymbolTable& symbols) const;
 
-    // What the hardware can be told for so many registers: 0 for none, the smallest size doubled
-    // until they fit. It may be larger than the budget.
+    // The scratch size that the hardware can be told for so many registers: 0 for none, else the
+    // smallest size doubled until they fit. It may be larger than the budget.
     uint64_t RoundScratchSpaceSize(uint32_t registers) const;
-    // The same for stages whose sizes some adapters take in steps, up to `mostInSteps`. False
-    // beyond the budget.
+    // Does the same for stages whose sizes some adapters take in steps, up to `mostInSteps`.
+    // Answers false beyond the budget.
     bool FindScratchSpaceSize(uint32_t registers, uint64_t mostInSteps, uint32_t& size) const;
-    // Makes the program's scratch space large enough for them. 2 beyond the budget.
+    // Makes the program's scratch space large enough for so many registers. Answers 2 beyond the
+    // budget.
     uint32_t RequireScratchSpace(uint32_t registers);
 
     SBindingTable bindingTable_;
@@ -176,7 +180,7 @@ private:
         return first == SBindingTable::kAbsent ? kNoBinding : bindingTable_.GetEntry(first, index);
     }
 
-    // All direct constants and a register of padding.
+    // Room for all direct constants and a register of padding.
     std::array<uint32_t, 34> pushConstants_{};
     uint32_t pushConstantCount_ = 0;
     uint32_t pushConstantFlags_ = 0;

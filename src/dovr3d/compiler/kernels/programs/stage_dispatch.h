@@ -26,9 +26,10 @@ struct SGeometryDispatch {
     // The control data before the vertices names their streams, not the cuts between them.
     bool controlsStreams = false;
     uint32_t controlDataSize = 0;
-    // In rows of 16 bytes: of the kernel that only streams out, and of the one that draws.
+    // The size of a vertex in rows of 16 bytes: of the kernel that only streams out, and of the one
+    // that draws.
     std::array<uint32_t, 2> outputVertexSizes{1, 1};
-    // As the hardware numbers them.
+    // The dispatch mode, as the hardware numbers it.
     uint32_t dispatchMode = 0;
     uint32_t defaultStream = 0;
 };
@@ -39,10 +40,10 @@ struct SHullDispatch {
     bool pullsInputs = false;
     bool needsUrbTail = false;
     uint32_t inputControlPointCount = 0;
-    // A patch has the program's output entry once for each of these, and then its constants.
+    // A patch has the program's output entry once for each of these points, and then its constants.
     uint32_t outputControlPointCount = 0;
     uint32_t patchConstantLength = 0;
-    // For the tessellator, as the shader declares them.
+    // What the shader declares for the tessellator.
     uint32_t domain = 0;
     uint32_t partitioning = 0;
     uint32_t outputTopology = 0;
@@ -54,13 +55,13 @@ struct SDomainDispatch {
 };
 
 struct SComputeDispatch {
-    // 8, 16 or 32.
+    // The channels of a thread: 8, 16 or 32.
     uint32_t simdWidth = 0;
-    // The hardware threads of a group: all, and the last along x, y and z.
+    // How many hardware threads a group has, and the numbers of the last ones along x, y and z.
     uint32_t threadsPerGroup = 0;
     std::array<uint32_t, 3> threadCounterMaximums{};
-    // Of each thread: the offsets of the group memory that the dispatch places, its constants, then
-    // the numbers of its channels.
+    // How many registers the payload of each thread has: the offsets of the group memory that the
+    // dispatch places, its constants, then the numbers of its channels.
     uint32_t payloadRegisterCount = 0;
     bool needsGroupBarrier = false;
     uint32_t barrierRegister = 0;

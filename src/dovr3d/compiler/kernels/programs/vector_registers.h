@@ -1,4 +1,4 @@
-// The virtual registers of the channel-parallel stages. Both functions come behind the payload.
+// The virtual registers of the channel-parallel stages, which lie behind the payload.
 #pragma once
 
 #include <cstdint>
@@ -8,11 +8,11 @@ namespace Dovr3D {
 class CShader;
 class CVorn4ChannelParallelShaderSymbolTable;
 
-// Temporaries, outputs and arrays, and what an index needs to reach them on that generation. 2 for
-// arrays that no kernel has room for.
+// Lays out temporaries, outputs and arrays, and what an index needs to reach them on that
+// generation. Answers 2 for arrays that no kernel has room for.
 uint32_t LayoutShaderVectors(
     const CShader& shader, uint32_t generation, CVorn4ChannelParallelShaderSymbolTable& symbols);
-// What decomposer and translator work in.
+// Lays out the registers that decomposer and translator work in.
 void LayoutStagingVectors(CVorn4ChannelParallelShaderSymbolTable& symbols);
 
 } // namespace Dovr3D

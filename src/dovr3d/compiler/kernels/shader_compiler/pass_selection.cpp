@@ -31,7 +31,8 @@ struct SOpcodeCensus {
     }
 };
 
-// It has an index register, or starts a value that may be followed to one or to a condition.
+// Whether the instruction has an index register, or starts a value that may be followed to one or
+// to a condition.
 bool MayPropagate(const CShaderInstruction& instruction) {
     bool isConstant = false;
     for (uint32_t slot = 0; slot < instruction.GetDestinationOperandCount(); ++slot) {

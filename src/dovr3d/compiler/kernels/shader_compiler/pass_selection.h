@@ -8,7 +8,7 @@ namespace Dovr3D {
 class CShader;
 struct SShaderCompileOptions;
 
-// Each is set when the options allow the pass and the shader has what it works on.
+// Each member is set when the options allow the pass and the shader has what the pass works on.
 struct SPassSelection {
     bool lowersConditionalCalls = false;
     bool unrollsLoops = false;
@@ -20,7 +20,8 @@ struct SPassSelection {
     bool lowersSwitches = false;
     bool hasCalls = false;
     bool inlinesFunctions = false;
-    // The discards with so much behind them that a thread without pixels gains by ending there.
+    // How many discards have so much behind them that a thread without pixels gains by ending
+    // there.
     uint32_t earlyDiscardCount = 0;
 };
 

@@ -92,7 +92,7 @@ void CShaderCompile::ResolveIndices() {
         Allows(O::kPromoteIndexedTemporaries) && isFromGeneration7_, PromoteIndexedTemporaryArrays);
 }
 
-// A branch that goes lets more values be known, and those decide more branches. Each round takes
+// When a branch goes, more values are known, and those decide more branches. Each round takes
 // instructions or index registers away, so this ends.
 void CShaderCompile::SimplifyConditionals() {
     for (bool isChanged = passes_.simplifiesConditionals; std::exchange(isChanged, false);) {
@@ -113,7 +113,7 @@ void CShaderCompile::StructureFlow() {
 }
 
 void CShaderCompile::ResolveCalls() {
-    // Calls may have gone with their branches, or have been unrolled.
+    // Some calls may have gone with their branches, others may have been unrolled.
     RunIf(passes_.hasCalls, BuildCallGraph);
     RunIf(passes_.hasCalls, LimitCallDepth);
     RunIf(passes_.hasCalls && isFromGeneration7_, ResolveInterfaceCalls);

@@ -29,7 +29,7 @@ struct SShaderCompileOptions {
         kInlineFunctions = 1u << 9,
         kPromoteIndexedTemporaries = 1u << 11,
         kPropagateConstantIndices = 1u << 12,
-        // Who asks for it must set the constant that tells the buffer's room
+        // Whoever asks for this pass must set the constant that tells the buffer's room
         // (SShaderData::capacityConstant). Otherwise a shader that appends gets no kernel.
         kExpandAppends = 1u << 13,
     };

@@ -11,7 +11,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Whose distance isn't known yet. Adding counts bytes on every generation.
+// Jumps by adding to the instruction pointer, which counts bytes on every generation. LeadToEnd
+// fills in the distance, which isn't known yet.
 uint32_t AddJump(CVorn4CodeGeneratorContext& context) {
     constexpr SNativeOperand kPointer = ArchitectureRegister(EURegister::kInstructionPointer);
     CNativeEmitter emitter(context, *context.GetStream());
@@ -33,7 +34,8 @@ uint32_t LeadToEnd(CVorn4CodeGeneratorContext& context, uint32_t jump) {
 uint32_t CVorn4KernelFunctionList::EmitCode(CVorn4CodeGeneratorContext& context) {
     context.ClearBlockEnds();
     const bool hasCalls = functions_.GetSize() > 1 && shader_;
-    // The phase of a hull shader ends no thread, which goes on behind the phase's functions.
+    // The phase of a hull shader doesn't end the thread, which goes on behind the phase's
+    // functions.
     const bool runsOn = hasCalls && shader_->GetStage() == EShaderStage::Hull;
     const bool needsEntryCall =
         hasCalls && !runsOn &&

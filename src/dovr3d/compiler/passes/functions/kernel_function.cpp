@@ -75,8 +75,8 @@ uint32_t CVorn4KernelFunction::GetCallSiteCount() const {
 uint32_t CVorn4KernelFunction::GetCallees(CFunctionArray& callees) const {
     if (!function_)
         return kSuccess;
-    // Interface bodies have become part of this function, and so have their calls. They may call
-    // each other in a circle.
+    // The bodies of functions called through an interface have become part of this function, and so
+    // have their calls. Bodies may call each other in a circle.
     Ktl::CDynamicArray<CShaderFunction*, CAllocator> parts;
     if (!parts.Append(function_))
         return kOutOfMemory;

@@ -44,22 +44,22 @@ public:
     // and not listed, but the functions that they call are. Answers a result word.
     uint32_t GetCallees(CFunctionArray& callees) const;
 
-    // By register number.
+    // Which registers the function uses, as sets of register numbers.
     struct SRegisterUse {
         CRegisterSet mustWrite; // written on every path through the function, calls included
         CRegisterSet writtenGeneral;
         CRegisterSet writtenFlags;
         CRegisterSet readGeneral;
         CRegisterSet readFlags;
-        CRegisterSet allWritten; // with all functions called
+        CRegisterSet allWritten; // by this function and by all that it calls
         CRegisterSet allRead;
         CRegisterSet liveIn;
         CRegisterSet liveInFlags;
-        // After all calls of this function together.
+        // What is alive behind the calls of this function, all of them together.
         CRegisterSet liveOut;
         CRegisterSet liveOutFlags;
 
-        // In the order above.
+        // Visits the sets in the order of their declaration.
         template <class Visit>
         void ForEach(Visit visit) {
             for (CRegisterSet* set :
@@ -70,8 +70,8 @@ public:
     };
     SRegisterUse registers;
 
-    // From a register to its name at the function's exit, while SSA form is built; null at other
-    // times. At first no register has one.
+    // The map from a register to its name at the function's exit. It exists while SSA form is
+    // built; at first no register has a name in it.
     static constexpr uint32_t kNoRegister = 0xFFFFFFFF;
     uint32_t CreateRegisterMap(uint32_t registerCount);
     void ReleaseRegisterMap();
@@ -83,7 +83,7 @@ public:
     // ---- Whole-kernel steps. Each answers a result word.
 
     uint32_t ComputeRegisterUsage(uint32_t registerCount);
-    // Adds what the callees use; sets `changed` when that was news.
+    // Adds what the callees use; sets `changed` when any of that is new.
     uint32_t AccumulateCalleeRegisterUsage(bool& changed);
     void ClearMustWriteSets();
     void ClearLiveSets();

@@ -55,7 +55,7 @@ uint32_t CVorn4KernelFunctionList::Initialize(IShaderDecomposer& decomposer) {
     if (!shader_)
         return AddFunction(nullptr, 0, decomposer);
 
-    // Graphs of the others take in copies of theirs.
+    // Interface bodies come first: the graphs of the other functions take in copies of theirs.
     uint32_t result = CompileInterfaceBodies(decomposer);
     const CShaderFunctionsMap& functions = shader_->GetData().functions;
     for (uint32_t i = 0; Succeeded(result) && i < functions.GetFunctionCount(); ++i) {
@@ -82,7 +82,7 @@ uint32_t CVorn4KernelFunctionList::CompileInterfaceBodies(IShaderDecomposer& dec
         return !function || (function->GetKind() == EFunctionKind::InterfaceBody &&
                                 !GetSubroutine(function->GetNumber()));
     };
-    // A body waits until those that it calls are there.
+    // A body is compiled once all the bodies that it calls are there.
     for (bool isWaiting = true; std::exchange(isWaiting, false);) {
         bool hasProgress = false;
         for (uint32_t i = 0; i < bodies.GetFunctionCount(); ++i) {
@@ -105,7 +105,7 @@ uint32_t CVorn4KernelFunctionList::CompileInterfaceBodies(IShaderDecomposer& dec
             }
             hasProgress = true;
         }
-        // They wait for each other, or for one that is left out.
+        // The bodies left wait for each other, or for one that is never compiled.
         if (isWaiting && !hasProgress)
             return kInvalidRequest;
     }

@@ -48,7 +48,7 @@ public:
         IShaderDecomposer* decomposer = nullptr;
         CVorn4ShaderSymbolTable* symbols = nullptr;
         const SKernelCaps* caps = nullptr;
-        // Null when nothing is known of the adapter: no flag is set.
+        // Null when nothing is known of the adapter: no flag counts as set then.
         const CAdapterFlags* adapter = nullptr;
         uint32_t registerCeiling = 0;
         uint32_t registerStep = 0; // a power of two
@@ -57,9 +57,10 @@ public:
         uint32_t dispatchWidth = 0;
     };
     struct SCompileOutput {
-        // The kernel does not fit: rebuild it or fall back.
+        // The kernel does not fit into the registers: the caller rebuilds it or falls back to
+        // another one.
         bool needsRebuild = false;
-        // A pass changed the kernel that a rebuild would leave out.
+        // A pass that a rebuild would leave out has changed the kernel.
         bool mayRebuild = false;
         uint32_t registersUsed = 0;
         uint32_t secondClassRegisters = 0;
@@ -74,9 +75,10 @@ public:
     CVorn4SSAMappingTable& GetSSAMappingTable() const { return *ssa_; }
     SKernelCompileFlags& GetCompileFlags() { return flags_; }
 
-    // The main program first; null where a function was not compiled.
+    // The kernel's functions, the main program first; null where a function was not compiled.
     Ktl::CArray<CVorn4KernelFunction*, CAllocator>& GetFunctions() { return functions_; }
-    // Those that there are, until a visit doesn't succeed. Answers a result word, as each visit.
+    // Visits the functions that were compiled until a visit fails. `visit` answers a result word,
+    // and so does this.
     template <class Visit>
     uint32_t ForEachFunction(Visit visit) {
         for (CVorn4KernelFunction* function : functions_) {
@@ -94,7 +96,7 @@ public:
     // The register that a thread-group barrier's message names, or the given one.
     uint32_t FindWrittenRegister(uint32_t reg) const;
 
-    // One bit a register, set for flags by the whole-kernel liveness.
+    // A bit for each register. The whole-kernel liveness sets those of the flags that are read.
     Ktl::CBitSet<CAllocator> registerMarks;
     // Whether a compute kernel already computes the base of its scratch memory.
     bool isSpillBaseReady = false;
@@ -110,7 +112,7 @@ private:
     SPlatformDescriptor descriptor_;
     CShader* shader_;
     SKernelCompileFlags flags_;
-    // Declared before all that lives in it.
+    // Declared before the members that live in it, so that it outlives them.
     CLIRPool pool_;
     CVorn4SSAMappingTable* ssa_ = nullptr;
     Ktl::CArray<CVorn4KernelFunction*, CAllocator> functions_;

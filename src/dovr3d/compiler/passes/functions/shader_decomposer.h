@@ -39,10 +39,10 @@ public:
         uint32_t simdWidth = 0;
         uint32_t flags = 0; // EInstructionFlags
         uint32_t quarter = 0;
-        // A fill may load all channels, which is faster than those alone that run.
+        // A fill may load all channels, not only those that run: that is faster.
         bool ignoresMask = false;
     };
-    // Both put the new instruction in front of the position.
+    // Both functions put the new instruction in front of the position.
     virtual uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) = 0;
     virtual uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,

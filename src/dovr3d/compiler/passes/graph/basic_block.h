@@ -43,7 +43,7 @@ public:
         uint32_t loopDepth = 0;
     };
 
-    // What all blocks of a kernel share. All of it outlives them.
+    // What all blocks of a kernel share. All of it outlives the blocks.
     struct SKernel {
         CMultiPoolAllocator* pool = nullptr;
         SPlatformDescriptor descriptor{};
@@ -51,7 +51,7 @@ public:
         CVorn4SSAMappingTable* ssa = nullptr;
     };
 
-    // Null when memory runs out; otherwise with one reference.
+    // Answers null when memory runs out, otherwise a block with one reference.
     static CVorn4LIRBasicBlock* Create(const SKernel& kernel, uint32_t id, const SNesting& nesting);
     // A block with the same instructions, which gain a reference each, and the same part in a loop,
     // but without edges.
@@ -66,15 +66,15 @@ public:
 
     CInstructionList& GetInstructions() { return instructions_; }
     const CInstructionList& GetInstructions() const { return instructions_; }
-    // The phis among them, without a reference of their own.
+    // The phis among the instructions. The list has no references of its own on them.
     CInstructionList& GetPhis() { return phis_; }
 
     uint32_t AppendInstruction(CVorn4LIRInstruction* instruction);
-    // In front of the position, which stays on its node.
+    // Inserts in front of the position, which stays on its node.
     uint32_t InsertInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
-    // The same for a new instruction, which the SSA mapping table does not know yet.
+    // Does the same for a new instruction, which the SSA mapping table does not know yet.
     uint32_t InsertNewInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
-    // Behind the position, which moves on to the node behind the new instruction.
+    // Inserts behind the position, which moves on to the node behind the new instruction.
     uint32_t InsertInstructionAfter(CPosition& position, CVorn4LIRInstruction* instruction);
     // Takes the instruction out of the block and of the SSA mapping table and drops the block's
     // reference.
@@ -90,7 +90,7 @@ public:
     // ---- Copies between runs of registers, recorded in the SSA mapping table
 
     enum class ECopy { Register, Flag };
-    // For a copy of a single register: a general one holds eight channels, a flag sixteen.
+    // The width of a copy of a single register: a general one holds eight channels, a flag sixteen.
     static constexpr uint32_t GetCopyWidth(ECopy copy, uint32_t simdWidth) {
         return std::min(simdWidth, copy == ECopy::Register ? 8u : 16u);
     }
@@ -99,15 +99,16 @@ public:
         uint32_t firstSource, const CPosition& position, CVorn4LIRInstruction*& out);
     uint32_t AppendCopyBeforeLast(ECopy copy, uint32_t simdWidth, uint32_t count,
         uint32_t firstDestination, uint32_t firstSource);
-    // One register, before whatever ends the block, in the channels that the source holds.
+    // Copies one register, in front of whatever ends the block, in the channels that the source
+    // holds.
     uint32_t InsertCopyAtEnd(ECopy copy, uint32_t simdWidth, uint32_t destination, uint32_t source);
 
-    // ---- Edges and trees; 8 when memory runs out
+    // ---- Edges and trees. Functions answer 8 when memory runs out.
 
     CBlockArray predecessors;
     CBlockArray successors;
     bool HasPredecessor(const CVorn4LIRBasicBlock* block) const;
-    // Both halves of one edge.
+    // Enters the edge in both blocks.
     uint32_t AddEdgeTo(CVorn4LIRBasicBlock& successor);
 
     CBlockArray dominatorChildren;
@@ -120,9 +121,9 @@ public:
 
     // ---- Numbers
 
-    // Its place in the graph's array, until a block is inserted there.
+    // The block's place in the graph's array, until a block is inserted there.
     uint32_t id;
-    // From 1 in reverse postorder, forwards and over the reversed edges.
+    // The block's numbers, from 1, in reverse postorder over the edges and over the reversed edges.
     uint32_t forwardOrder = kNotNumbered;
     uint32_t reverseOrder = kNotNumbered;
     SNesting nesting;
@@ -131,16 +132,17 @@ public:
 
     bool isLoopStart = false;
     bool isLoopEnd = false;
-    // Starts a loop that may be left before its first pass.
+    // The block starts a loop that may be left before its first pass.
     bool isConditionalLoop = false;
-    // Holds a write that replaces nothing and must become a copy.
+    // The block holds a write of which only the old value is needed: it must become a copy.
     bool needsCopies = false;
     SLoopElement* innermostLoop = nullptr;
     uint32_t registerPressure = 0;
     uint32_t passWord = 0; // For passes to come. No caller reaches this.
     SBlockContents contents;
 
-    // By register number. A bit for each register in each block would be too much of a long kernel.
+    // A set of register numbers, packed: a bit for each register in each block would take too much
+    // memory in a long kernel.
     using CLiveSet = Ktl::CPackedBitSet<CAllocator>;
     struct SLiveness {
         CLiveSet in;
@@ -150,8 +152,8 @@ public:
         // Registers live on entry to a dominator sibling, if anybody has collected them.
         CLiveSet siblings;
         bool knowsSiblings = false;
-        // Those of `in` and `flagsIn` that only the block's phis read: each is alive at the end of
-        // the predecessors that it comes from and not at the ends of the others.
+        // Registers of `in` and `flagsIn` that only the block's phis read: each is alive at the end
+        // of the predecessors that it comes from and not at the ends of the others.
         CLiveSet phiSources;
 
         void Clear() {
@@ -161,9 +163,9 @@ public:
         }
     };
     SLiveness live;
-    // Written on every path from the entry to the end of this block.
+    // Registers written on every path from the entry to the end of this block.
     CRegisterSet mustWrite;
-    // Once registers have other numbers: both speak of the old ones.
+    // Called once registers have new numbers: `live` and `mustWrite` still hold the old ones.
     void ForgetRegisters() {
         live.Clear();
         mustWrite.Delete();

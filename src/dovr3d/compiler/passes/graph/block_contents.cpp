@@ -44,7 +44,7 @@ void AddInstruction(const CVorn4LIRInstruction& instruction, SBlockContents& con
         contents.synchronizes = true;
         break;
     case EInstructionKind::Function:
-        // Whatever the function does.
+        // A call counts as doing all that any function could do.
         if (instruction.IsCall() || instruction.IsVirtualCall()) {
             contents.Add({.writesScratch = true,
                 .writesUnorderedAccess = true,

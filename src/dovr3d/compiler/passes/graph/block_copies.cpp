@@ -63,7 +63,7 @@ uint32_t CVorn4LIRBasicBlock::InsertCopyAtEnd(
         return result;
     if (writer)
         instruction->TakeChannelsOf(*writer, source);
-    // Phi isolation needs the entries also while the table is not kept up to date.
+    // Phi isolation needs these entries even while nobody keeps the table up to date.
     const uint32_t recorded = GetSSAMappingTable().SetInstruction(destination, instruction);
     return Succeeded(recorded) ? GetSSAMappingTable().AddUse(source, instruction) : recorded;
 }

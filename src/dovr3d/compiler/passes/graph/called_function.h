@@ -7,8 +7,8 @@ class CVorn4KernelFunction;
 class CVorn4LIRControlFlowGraph;
 class CVorn4LIRInstruction;
 
-// For an instruction that is a call (IsCall) of the graph's function. Null when the kernel has no
-// such function: the kernel is malformed.
+// Answers the function that `call`, an instruction with IsCall, goes to. Null when the kernel has
+// no such function: the kernel is malformed.
 CVorn4KernelFunction* FindCalledFunction(
     const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& call);
 

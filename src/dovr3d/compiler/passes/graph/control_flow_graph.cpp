@@ -27,7 +27,7 @@ CVorn4LIRControlFlowGraph::~CVorn4LIRControlFlowGraph() {
 }
 
 CVorn4LIRBasicBlock* CVorn4LIRControlFlowGraph::FindBlockById(uint32_t id) const {
-    // Only an inserted block moves others off their place.
+    // A block's id is its place, unless an inserted block has moved it.
     CVorn4LIRBasicBlock* const expected = blocks_.GetElement(id);
     if (expected && expected->id == id)
         return expected;
@@ -95,7 +95,7 @@ uint32_t CVorn4LIRControlFlowGraph::Clone(uint32_t idOffset, uint32_t ifDepthOff
     const auto copyOf = [&](const CVorn4LIRBasicBlock* block) -> CVorn4LIRBasicBlock* {
         if (!block)
             return nullptr;
-        // Ids are places, unless a block was inserted.
+        // A block's id is its place in both graphs, unless a block was inserted.
         if (blocks_.GetElement(block->id) == block)
             return out->blocks_.GetElement(block->id);
         const auto found = std::find(blocks_.begin(), blocks_.end(), block);

@@ -22,16 +22,16 @@ public:
     using CBlockArray = CVorn4LIRBasicBlock::CBlockArray;
     using COrder = Ktl::CArray<uint32_t, CAllocator>;
 
-    // `function` is null when the graph stands alone. Null when memory runs out.
+    // `function` is null when the graph stands alone. Answers null when memory runs out.
     static CVorn4LIRControlFlowGraph* Create(
         const CVorn4LIRBasicBlock::SKernel& kernel, CVorn4KernelFunction* function);
     ~CVorn4LIRControlFlowGraph() override;
 
     const CVorn4LIRBasicBlock::SKernel& GetKernel() const { return kernel_; }
-    // Through it a pass follows calls into other functions.
+    // The function that the graph belongs to; a pass follows calls into other functions through it.
     CVorn4KernelFunction* GetFunction() const { return function_; }
 
-    // In the order of the code.
+    // The blocks in the order of the code.
     CBlockArray& GetBlocks() { return blocks_; }
     const CBlockArray& GetBlocks() const { return blocks_; }
     uint32_t GetBlockCount() const { return blocks_.GetSize(); }
@@ -61,7 +61,7 @@ public:
     // into another graph.
     uint32_t Clone(uint32_t idOffset, uint32_t ifDepthOffset, uint32_t loopDepthOffset,
         CVorn4LIRControlFlowGraph*& out) const;
-    // Copies before the function's last instruction.
+    // Copies registers in front of the function's last instruction.
     uint32_t AppendCopyToExit(CVorn4LIRBasicBlock::ECopy copy, uint32_t simdWidth, uint32_t count,
         uint32_t firstDestination, uint32_t firstSource);
 

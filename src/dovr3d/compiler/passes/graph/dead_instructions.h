@@ -9,8 +9,8 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// The step of every walk that marks instructions: answers the position of the next live one behind
-// this one, and removes the dead ones that it leaves or passes.
+// The step of every walk that marks instructions: answers the position of the next live instruction
+// behind this one, and removes the dead ones that it leaves or passes.
 CVorn4LIRBasicBlock::CPosition NextInstruction(
     CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position);
 

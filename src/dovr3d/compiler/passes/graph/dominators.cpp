@@ -112,8 +112,8 @@ uint32_t ComputeTree(CVorn4LIRControlFlowGraph& graph, const SDirection& directi
                 if (previous->*direction.dominator && IsNumbered(previous, direction))
                     dominator = dominator ? Intersect(dominator, previous, direction) : previous;
             }
-            // On the root hang also those that no path from it reaches. Endless loops among them
-            // would otherwise dominate one another.
+            // Blocks that no path from the root reaches hang on the root, too. Endless loops among
+            // them would otherwise dominate one another.
             if (!dominator || block == root || !IsNumbered(block, direction))
                 dominator = root;
             changed |= std::exchange(block->*direction.dominator, dominator) != dominator;
@@ -132,7 +132,8 @@ CBlock* GetParent(const CBlock* block) {
     return block->immediateDominator == block ? nullptr : block->immediateDominator;
 }
 
-// Channels that left a loop wait behind it while the others go on, in all of its blocks.
+// Makes the code behind a loop a sibling of all blocks of the loop: channels that have left the
+// loop wait there while the others go on.
 class CLoopExits {
 public:
     explicit CLoopExits(const CBlockArray& blocks) : blocks_(blocks) {}
@@ -164,7 +165,8 @@ private:
     }
 
     const CBlockArray& blocks_;
-    // By the exit's id, behind which place its last loop ends. A loop may be left in many places.
+    // For each exit, by its id: the place behind the last loop that leads there. A loop may be left
+    // in many places.
     Ktl::CDynamicArray<uint32_t, CAllocator> loopEnds_;
 };
 

@@ -21,13 +21,13 @@ uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph);
 // The nearest block that dominates both. There must be one.
 CVorn4LIRBasicBlock* FindCommonDominator(CVorn4LIRBasicBlock* first, CVorn4LIRBasicBlock* second);
 
-// Where the values of a block meet others.
+// Finds for each block the blocks where its values meet others.
 uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph);
 
-// For each block those where channels may wait while it runs: the other arms of the conditional
-// that it belongs to, and what follows the loops around it. An instruction that ignores the channel
-// mask would overwrite what lives there. The conditionals further out stand at the block's
-// dominators.
+// Finds for each block those where channels may wait while it runs: the other arms of the
+// conditional that it belongs to, and what follows the loops around it. An instruction that ignores
+// the channel mask would overwrite what lives there. The arms of outer conditionals are siblings of
+// the block's dominators.
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

@@ -81,8 +81,8 @@ private:
             result = kOutOfMemory;
         return Succeeded(result) ? Append(instruction) : result;
     }
-    // Behind a loop the first label is only for those who leave the loop. It gets a block to itself
-    // where their values can be brought together.
+    // Behind a loop the first label is only for channels that leave the loop. It gets a block to
+    // itself where their values can be brought together.
     bool SharesBlockWithLabelBefore() const {
         if (next_ == 0 || !instructions_.GetInstruction(next_ - 1)->IsLabel())
             return false;
@@ -106,7 +106,8 @@ private:
             return OpenLoop(flow.IsConditionalLoopStart());
         if (flow.IsLoopEnd())
             return CloseLoop(flow.CanFallThrough());
-        // Also behind a jump that all channels take: those that are waiting pass there.
+        // The code behind gets an edge even after a jump that all channels take: those that are
+        // waiting pass there.
         if (flow.IsBreak() || flow.IsContinue() || flow.IsCase() || flow.IsJump())
             return BeginBlock(current_);
         return kInvalidRequest;
@@ -288,13 +289,13 @@ private:
     uint32_t next_ = 0; // the instruction that is being added
     CBlock* current_ = nullptr;
     CBlock::SNesting nesting_;
-    // The block that decides each open conditional; behind an else the one that ended the part
-    // before.
+    // For each open conditional the block with its condition; behind an else, the last block of the
+    // part before.
     Ktl::CStack<CBlock*, CAllocator> openIfs_;
     // How many conditionals were open when each open loop began.
     Ktl::CStack<uint32_t, CAllocator> openLoops_;
     Ktl::CHashTable<uint32_t, CBlock*, CAllocator> labels_;
-    // Their edges come last: a label may stand behind the jump.
+    // Jumps get their edges last: a label may stand behind the jump.
     Ktl::CStack<SJump, CAllocator> jumps_;
 };
 

@@ -14,7 +14,7 @@ namespace {
 using CBlock = CVorn4LIRBasicBlock;
 using CGraph = CVorn4LIRControlFlowGraph;
 
-// The end of the list for a block without a branch.
+// Answers the end of the list for a block without a branch.
 CBlock::CPosition FindBehindFirstBranch(CBlock& block) {
     CBlock::CPosition position = block.GetInstructions().Begin();
     while (position != block.GetInstructions().End()) {
@@ -24,7 +24,7 @@ CBlock::CPosition FindBehindFirstBranch(CBlock& block) {
     return position;
 }
 
-// A new block takes over what follows the first branch, and the ways out.
+// Moves what follows the first branch, and the edges to the successors, into a new block.
 uint32_t SplitBehindFirstBranch(CGraph& graph, uint32_t index, const CBlock::SNesting& nesting) {
     CBlock& block = *graph.GetBlocks().GetElement(index);
     CBlock* const rest = CBlock::Create(graph.GetKernel(), graph.GetBlockCount(), nesting);
@@ -66,7 +66,7 @@ uint32_t SplitLoop(CGraph& graph, uint32_t index) {
 
 uint32_t SplitInsertedLoops(CGraph& graph, bool& hasNewBlocks) {
     const uint32_t blockCount = graph.GetBlockCount();
-    // Grows meanwhile.
+    // The number of blocks grows meanwhile.
     for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
         CBlock& block = *graph.GetBlocks().GetElement(i);
         if (FindBehindFirstBranch(block) == block.GetInstructions().End())

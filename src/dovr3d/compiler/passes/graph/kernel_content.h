@@ -21,10 +21,10 @@ struct SKernelContent {
     bool movesFloats = false;
 };
 
-// Only adds: one record may serve several functions.
+// Adds to the record and clears nothing: one record may serve several functions.
 void CollectContent(const CVorn4LIRControlFlowGraph& graph, SKernelContent& content);
 
-// The register that the first barrier names beside its own, or the given one.
+// The second register that the first thread-group barrier writes; `reg` if no barrier has one.
 uint32_t FindSyncResultRegister(const CVorn4LIRControlFlowGraph& graph, uint32_t reg);
 
 } // namespace Dovr3D

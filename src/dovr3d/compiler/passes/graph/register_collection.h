@@ -12,8 +12,8 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// Both add to the sets. Of a flag that spans two registers the first stands among the flags. 8 when
-// a set cannot grow.
+// Both functions add to the sets. Of a flag that spans two registers the first is added to `flags`,
+// the second to `general`. They answer 8 when a set cannot grow.
 uint32_t CollectWrittenRegisters(const CVorn4LIRControlFlowGraph& graph,
     Ktl::CBitSet<CAllocator>& general, Ktl::CBitSet<CAllocator>& flags);
 uint32_t CollectReadRegisters(const CVorn4LIRControlFlowGraph& graph,
@@ -28,7 +28,8 @@ struct SRegisterReplacement {
 };
 using CRegisterReplacements = Ktl::CArray<SRegisterReplacement, CAllocator>; // by register
 
-// Keeps the SSA mapping table true; 8 when it cannot grow.
+// Redirects the readers and keeps the SSA mapping table up to date. Answers 8 when that cannot
+// grow.
 uint32_t ApplyRegisterReplacements(
     CVorn4LIRControlFlowGraph& graph, const CRegisterReplacements& replacements);
 

@@ -28,9 +28,9 @@ public:
         if (!phiSources_.Resize(registerCount) || !siblings_.Resize(registerCount))
             return kOutOfMemory;
         waiting.SetAll();
-        // Against the order of the code. A loop whose end learns something is finished before the
-        // code in front of it, which is then visited once, and while its instructions are still in
-        // the cache.
+        // Goes against the order of the code. A loop whose end learns something is finished before
+        // the code in front of it, which is then visited only once, and while its instructions are
+        // still in the cache.
         for (uint32_t end = count; end;) {
             const uint32_t place = --end;
             if (!waiting.IsSet(place))
@@ -123,7 +123,7 @@ private:
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             if (phi.passState.isDead || predecessor >= phi.GetValueCount())
                 continue;
-            // The successor may still wait for its first visit.
+            // The successor may still wait for its first visit, and its sets are then empty.
             const uint32_t reg = phi.Value(predecessor);
             if ((phi.IsFlagPhi() ? next.flagsIn : next.in).IsSet(reg) &&
                 !GetKind(phi).Add(reg, kAllChannels))
@@ -187,8 +187,9 @@ private:
         for (const CBlock* block = graph_.exit; block && block != above;
              above = block, block = block->immediateDominator)
             dominatesExit.SetBit(places_.GetElement(block->id));
-        // A dominator stands in front of its blocks and has its own by then. Above a block that
-        // every path crosses, all of them cross the same.
+        // A block inherits what its dominator keeps for siblings; the dominator stands in front of
+        // it and is done by then. A dominator that every path to the exit crosses has nothing to
+        // hand on: above it all paths cross the same blocks.
         for (CBlock* block : graph_.GetBlocks()) {
             const CBlock* const dominator = block->immediateDominator;
             siblings_.Clear();
@@ -199,7 +200,8 @@ private:
                 return kOutOfMemory;
             block->live.knowsSiblings = true;
         }
-        // What follows a loop is no sibling of the blocks behind it that the loop dominates.
+        // What follows a loop comes last, so that nobody inherits it: for blocks behind the loop
+        // that the loop dominates it is no sibling.
         for (CBlock* block : graph_.GetBlocks()) {
             siblings_.Clear();
             if (!siblings_.SetBits(block->live.siblings) || !AddSiblings(*block, false))
@@ -208,7 +210,8 @@ private:
         return kSuccess;
     }
 
-    // Those below the same dominator, or the others. False when memory ran out.
+    // Adds what is alive at the siblings with the same dominator, or at the others. False when
+    // memory ran out.
     bool AddSiblings(CBlock& block, bool ofDominator) {
         for (const CBlock* sibling : block.dominatorSiblings) {
             if ((sibling->immediateDominator == block.immediateDominator) == ofDominator &&
@@ -224,7 +227,7 @@ private:
     CLivenessTransfer transfer_;
     // Where each block stands in the code, by its id.
     Ktl::CDynamicArray<uint32_t, CAllocator> places_;
-    // What the visit of a block works on.
+    // Sets that the visit of a block works on.
     CRegisters phiSources_;
     CRegisters siblings_;
 };

@@ -30,16 +30,17 @@ struct SLivenessOptions {
     bool prunesSamples = false;
     // All that is alive is known: sources that nobody needs leave their instructions.
     bool isFinal = false;
-    // No other walk has told samples and splits before what of them is needed.
+    // No earlier walk has told samples and splits which of their results are needed.
     bool isOnlyWalk = false;
 };
 
-// What is alive where the walk has come to. One serves all functions of a kernel.
+// The registers that are alive where the walk has come to. One workspace serves all functions of a
+// kernel.
 struct SLivenessWorkspace {
     CLiveComponents general;
     CLiveComponents flags;
 
-    // A result word.
+    // Answers a result word.
     uint32_t Initialize(uint32_t registerCount);
 };
 

@@ -1,5 +1,4 @@
-// An instruction may be left of which nothing is needed but the old value that it passes on. It
-// becomes a copy.
+// Turns instructions into copies of which nothing is needed but the old value that they pass on.
 #pragma once
 
 #include <cstdint>

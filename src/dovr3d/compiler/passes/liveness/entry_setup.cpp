@@ -10,7 +10,8 @@ namespace Dovr3D {
 
 namespace {
 
-// In ascending order in front of the block's first instruction. The registers leave the set.
+// Defines the set's registers from `firstRegister` on, in ascending order in front of the block's
+// first instruction, and takes them out of the set.
 uint32_t DefineAll(CVorn4LIRBasicBlock& block, EInitOpcode opcode, uint32_t firstRegister,
     CVorn4LIRBasicBlock::CLiveSet& undefined) {
     const auto first = block.GetInstructions().Begin();

@@ -9,7 +9,7 @@ class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
 // Defines each register that is read before it is written, so that every value has a beginning. The
-// payload's registers are the first ones of each kind and have theirs already.
+// payload's registers are the first ones of each kind and have their values already.
 uint32_t InitializeUndefinedRegisters(
     CVorn4LIRControlFlowGraph& graph, uint32_t payloadRegisterCount, uint32_t payloadFlagCount);
 

@@ -21,20 +21,21 @@ public:
         return registers_.Resize(registerCount) && components_.Resize(registerCount);
     }
 
-    // Those with at least one component alive.
+    // The registers with at least one component alive.
     const CRegisters& GetRegisters() const { return registers_; }
-    // Bit 0 is x.
+    // The register's live components; bit 0 is x.
     uint8_t GetComponents(uint32_t reg) const {
         return registers_.IsSet(reg) ? components_.GetElement(reg) : 0;
     }
 
     void Clear() { registers_.Clear(); }
-    // Registers that are alive elsewhere, with all their components. False when memory ran out.
+    // Adds registers that are alive elsewhere, with all their components. False when memory ran
+    // out.
     template <class Registers>
     bool AddWhole(const Registers& registers) {
         return std::ranges::all_of(registers, [&](uint32_t reg) { return Add(reg, kAllChannels); });
     }
-    // No components change nothing.
+    // An empty mask changes nothing.
     bool Add(uint32_t reg, uint8_t components) {
         if (!components)
             return true;
@@ -53,7 +54,7 @@ public:
 
 private:
     CRegisters registers_;
-    // Only members of the set have an entry that means anything.
+    // An entry means something only for registers of the set.
     Ktl::CDynamicArray<uint8_t, CAllocator> components_;
 };
 

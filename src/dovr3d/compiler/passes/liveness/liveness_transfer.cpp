@@ -128,7 +128,8 @@ bool CLivenessTransfer::IsNeeded(CVorn4LIRInstruction& instruction) const {
             GetComponents(i < fixedCount ? alive_.flags : alive_.general, written);
         if (components & slot.GetEffectiveMask())
             return true;
-        // What it only passes on is needed, too, when that comes from another register.
+        // An old value that the instruction only passes on is needed, too, when it comes from
+        // another register.
         const SReadSlot* const old = i < fixedCount ? instruction.FindFixedOldValue(i)
                                                     : instruction.FindOldValue(i - fixedCount);
         if (components && old && old->count &&
@@ -142,8 +143,8 @@ bool CLivenessTransfer::IsNeeded(CVorn4LIRInstruction& instruction) const {
 
 uint32_t CLivenessTransfer::DropUnusedSources(
     CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction* previous) const {
-    // Only the split right behind a message follows what that leaves out. One further on reads the
-    // whole answer.
+    // Only the split right behind a message takes part in what the message leaves out. Splits
+    // further on read the whole answer.
     if (instruction.IsSplit() &&
         !(previous && !previous->IsSplit() && ReadsResultOf(instruction, *previous)))
         return kSuccess;
@@ -156,12 +157,13 @@ uint32_t CLivenessTransfer::DropUnusedSources(
         return kSuccess;
 
     const CRegisterSet& alive = alive_.general.GetRegisters().GetBits();
-    // A final walk takes sources away, and who looked again would miss them.
+    // A final walk takes sources away: recording a second time would miss them.
     if (!options_.isFinal || options_.isOnlyWalk)
         instruction.RecordLiveWrittenRegisters(alive);
     if (!options_.isFinal)
         return kSuccess;
-    // Only with its header, the last source, can a sample leave out channels. This one loses it.
+    // A sample can leave out channels only with its header, its last source. This one loses the
+    // header.
     if (isSplitOfSample && previous->GetSourceCount() &&
         previous->IsAddedDestinationSourceUnused(previous->GetSourceCount() - 1, 0))
         return kSuccess;

@@ -18,7 +18,7 @@ public:
         const SLivenessOptions& options, bool& changed)
         : graph_(graph), alive_(alive), options_(options), changed_(changed) {}
 
-    // `previous` is the instruction in front of this one in the block, or null. Phis are not for
+    // `previous` is the instruction in front of this one in the block, or null. Phis don't come
     // here: all those of a block take effect together.
     uint32_t Apply(CVorn4LIRBasicBlock& block, CVorn4LIRInstruction& instruction,
         const CVorn4LIRInstruction* previous);

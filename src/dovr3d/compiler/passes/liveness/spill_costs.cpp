@@ -22,7 +22,7 @@ constexpr float kAccessCost = 2.0f;
 // What the walk knows of registers of one kind.
 struct SWalkState {
     Ktl::CSparseSet<CAllocator> alive;
-    // Read since the last place where another value is read for the last time.
+    // Registers read since the last place where another value is read for the last time.
     Ktl::CSparseSet<CAllocator> recent;
 };
 
@@ -57,7 +57,7 @@ private:
         const CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();) {
             const CVorn4LIRInstruction& instruction = **--position;
-            // Also those of a join that finds its flags in place.
+            // Even a join that finds its flags in place has registers that must stay.
             KeepOwnRegisters(instruction);
             if (!instruction.IsSelfCopy({}))
                 Visit(instruction);
@@ -69,7 +69,7 @@ private:
                 crossings_.GetElement(reg) += 1.0f;
             if (&block != graph_.entry)
                 continue;
-            // What comes into the function is defined there.
+            // What is alive at the function's entry counts as defined there.
             for (const uint32_t reg : state->alive)
                 definitions_.GetElement(reg) += 1.0f;
         }
@@ -147,7 +147,7 @@ private:
     void KeepRegistersOfSpilling(const CVorn4LIRInstruction& instruction) {
         const auto read = instruction.ReadRegisters();
         const auto written = instruction.WrittenRegisters();
-        // Memory is masked by doublewords, of which a double has two.
+        // Doubles must stay: memory is masked by doublewords, of which a double has two.
         if (instruction.IsDoublePrecision()) {
             constexpr uint32_t kRegistersOfDouble = 2;
             for (const SReadSlot& slot : instruction.ReadSlots()) {
@@ -179,7 +179,8 @@ private:
                 KeepOwnRegisters(instruction, i);
         }
     }
-    // A payload register that is nothing but one of the sources may go with it.
+    // A payload register that is just one of the sources may be spilled with that source; others
+    // must stay.
     void KeepOwnRegisters(const CVorn4LIRInstruction& instruction, uint32_t destination) {
         const auto registers = instruction.DestinationRegisters(destination);
         for (uint32_t i = 0; i < registers.size(); ++i) {
@@ -227,7 +228,8 @@ private:
     SSpillCosts& costs_;
     SWalkState general_;
     SWalkState flags_;
-    // Counted already where another value's range begins, or needed behind the block.
+    // Registers that were counted where another value's range begins, or that are needed behind the
+    // block.
     Ktl::CScatteredBitSet<CAllocator> spanning_;
     Ktl::CArray<float, CAllocator> crossings_;
     Ktl::CArray<float, CAllocator> definitions_;

@@ -10,19 +10,19 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// Of all functions of a kernel together.
+// The costs in all functions of a kernel together.
 struct SSpillCosts {
-    // By register number; the size of both is the number of registers.
+    // Both are indexed by register number and have an element for each register.
     Ktl::CArray<float, CAllocator> costs;
     Ktl::CArray<bool, CAllocator> mustStay;
     // The largest number of general registers alive at the same time.
     uint32_t mostAlive = 0;
 
-    // Everything 0. A result word.
+    // Sets everything to 0. Answers a result word.
     uint32_t Initialize(uint32_t registerCount);
 };
 
-// Adds the function's share.
+// Adds the function's share to the costs.
 uint32_t ComputeSpillCosts(CVorn4LIRControlFlowGraph& graph, SSpillCosts& costs);
 
 } // namespace Dovr3D

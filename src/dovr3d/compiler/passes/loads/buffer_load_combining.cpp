@@ -47,7 +47,7 @@ bool IsCombinable(const CVorn4LIRInstruction& instruction) {
            !instruction.HasDynamicSurfaceIndex() && IsPlainRegister(instruction, 0);
 }
 
-// What the arithmetic adds to its first source, if that is all it does. A move adds 0.
+// The constant that the arithmetic adds to its first source, if that is all it does. A move adds 0.
 std::optional<uint32_t> GetAddedConstant(const CVorn4LIRInstruction& alu) {
     if (alu.Is(IMOV) || alu.Is(FMOV))
         return 0;
@@ -128,7 +128,7 @@ private:
         return true;
     }
 
-    // Puts what `write` gives its builder in front of the position.
+    // Inserts the instructions that `write` gives to its builder in front of the position.
     template <class Write>
     uint32_t Insert(const CPosition& position, uint32_t flags, Write write) {
         CVorn4LIRInstructionList* list;
@@ -173,8 +173,8 @@ private:
         return result;
     }
 
-    // A component from each of the parts. Each move has a result of its own, which keeps what the
-    // one before it has.
+    // Moves one component of each of the parts into the destination. Each move has a result of its
+    // own, which keeps what the one before it has.
     void CollectElement(
         const CLirBuilder& b, uint32_t destination, uint32_t parts, uint32_t element) {
         uint32_t collected = symbols_.TakeVirtualRegisters();

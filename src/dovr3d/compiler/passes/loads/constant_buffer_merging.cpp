@@ -21,11 +21,12 @@ using CMovement = CVorn4CommonDataMovementInstruction;
 
 constexpr uint32_t kWidthOfHalfRegisters = 4;
 
-// A load that takes part.
+// A load that can be merged with others.
 struct SLoad {
     CPosition position;
     SConstantBufferBlockDesc constants{};
-    // Where its readers find what it loads: one register, or those into which a split cuts several.
+    // The registers in which readers find what the load brings: one, or those into which a split
+    // cuts several.
     std::span<const uint32_t> results{};
 
     CMovement& GetInstruction() const { return static_cast<CMovement&>(**position); }
@@ -109,7 +110,7 @@ private:
                                                        : options_.mergesDirectLoads;
     }
 
-    // Leaves the load without results when it must stay as it is.
+    // Leaves `load` without results when the load must stay as it is.
     uint32_t DescribeLoad(const CBlock& block, SLoad& load) const {
         const CMovement& instruction = load.GetInstruction();
         uint32_t result;
@@ -127,7 +128,7 @@ private:
         } else {
             result = instruction.FillConstantAccess(options_.directBlockSize, load.constants);
         }
-        // Loads that run into the next block are none of these.
+        // A load that runs into the next block of constants stays as it is.
         const auto registerCount = static_cast<uint32_t>(std::popcount(load.constants.mask)) *
                                    load.GetRegistersPerConstant();
         if (Succeeded(result) && registerCount == instruction.Destination(0).count)
@@ -209,7 +210,7 @@ private:
         const int32_t offset = GetConstantOffset({constants.constants.row, constants.firstElement},
             load.constants.isIndirect ? options_.indexedBlockSize : options_.directBlockSize);
 
-        // The first one may do, as it is.
+        // The load that comes first may already bring all that is needed.
         if (offset == load.constants.offset && registerCount <= load.results.size()) {
             constants.firstRegister = load.results[0];
             return kSuccess;
@@ -297,12 +298,12 @@ private:
     CRegisterReplacements& replacements_;
     CVorn4SSAMappingTable& table_;
 
-    // Those of the basic block that is visited.
+    // The loads of the basic block that is visited.
     Ktl::CDynamicArray<SLoad, CAllocator> loads_;
     uint32_t loadCount_ = 0;
     Ktl::CDynamicArray<SConstantBlock, CAllocator> blocks_;
     uint32_t blockCount_ = 0;
-    // How many there were when the walk came to each basic block.
+    // How many blocks of constants there were when the walk came to each basic block.
     Ktl::CStack<uint32_t, CAllocator> scopes_;
 };
 

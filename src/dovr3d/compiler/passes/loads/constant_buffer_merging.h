@@ -21,12 +21,12 @@ struct SConstantMergingOptions {
     // How many constants one load of each kind can fetch.
     uint32_t directBlockSize = 8;
     uint32_t indexedBlockSize = 4;
-    // Of the shader as it came to the compiler. Very long ones don't read vectors of constants
-    // through the sampler, which takes many native instructions.
+    // How many instructions the shader had when it came to the compiler. Very long shaders don't
+    // read vectors of constants through the sampler, which takes many native instructions.
     uint32_t shaderInstructionCount = 0;
 };
 
-// `replacements` is by register and grows as needed.
+// `replacements` is indexed by register and grows as needed.
 uint32_t MergeConstantBufferLoads(CVorn4LIRControlFlowGraph& graph,
     const SConstantMergingOptions& options, CVorn4ShaderSymbolTable& symbols,
     CRegisterReplacements& replacements);

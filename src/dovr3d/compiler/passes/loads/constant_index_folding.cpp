@@ -10,7 +10,8 @@ namespace Dovr3D {
 
 namespace {
 
-// One component of a vector: i + k, from the same component of i.
+// Whether the instruction computes this component of its result by adding a constant to the same
+// component of its source.
 bool AddsConstant(const CVorn4LIRInstruction& instruction, uint32_t component) {
     return instruction.GetKind() == EInstructionKind::ChannelParallelAlu &&
            instruction.Is(EParallelOpcode::IADD) && instruction.IsImmediate(1) &&
@@ -40,7 +41,7 @@ void FoldConstantIndex(const CVorn4SSAMappingTable& table, SConstantBufferBlockD
             reg = load.loadIndexRegister = writer->SourceRegisters(0)[0];
             continue;
         }
-        // Other components were written, this one is older.
+        // The writer wrote other components and kept this one: its value is older.
         const SReadSlot* const old = writer->FindOldValue(0);
         if (!old || old->count != 1 || !(old->neededMask >> component & 1))
             return;

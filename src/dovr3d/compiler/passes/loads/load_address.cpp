@@ -11,7 +11,7 @@ namespace {
 
 using enum EAluOpcode;
 
-// The same address, seen from what its base was computed from. None when that is not an address
+// The same address, expressed by what its base was computed from. None when that is not an address
 // again.
 std::optional<SLoadAddress> StepBack(
     const CVorn4SSAMappingTable& table, const SLoadAddress& address) {

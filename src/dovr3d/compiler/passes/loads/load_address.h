@@ -19,8 +19,8 @@ struct SLoadAddress {
     bool operator==(const SLoadAddress&) const = default;
 };
 
-// Of the source, which is an address or part of one. None when it was computed otherwise than by
-// adding constants and multiplying with them.
+// The address that the given source of the load holds, as a whole or in part. None when it was
+// computed otherwise than by adding constants and multiplying with them.
 std::optional<SLoadAddress> FindLoadAddress(
     const CVorn4SSAMappingTable& table, const CVorn4LIRInstruction& load, uint32_t source);
 

@@ -23,14 +23,14 @@ using enum EAluOpcode;
 constexpr uint32_t kComponents = 4;
 constexpr uint32_t kPieceSize = kComponents * sizeof(uint32_t);
 
-// Sixteen bytes of a buffer.
+// Sixteen bytes of a buffer, which one load can bring.
 struct SPiece {
     EAluOpcode opcode{};
     uint32_t resource = 0;
     uint32_t simdWidth = 0;
     uint32_t quarter = 0;
     uint32_t flags = 0;
-    // Of structured buffers: which element; its register, as it may be any.
+    // For structured buffers: the register with the element's index.
     uint32_t element = 0;
     SLoadAddress address{};
 
@@ -42,13 +42,14 @@ struct SGroup {
     bool isOpen = true;
     CPosition firstLoad;
     uint32_t loadCount = 0;
-    // What the load in their place brings, once there is one.
+    // The split of the load that replaces those of the group; null until there is one.
     const CVorn4LIRInstruction* parts = nullptr;
 };
 
 struct SMember {
     uint32_t group = 0;
-    // Cuts the load's answer into its components, of which this is the first.
+    // The split that cuts the load's answer into components, and the place of the first of them in
+    // the piece.
     const CVorn4LIRInstruction* parts = nullptr;
     uint32_t component = 0;
 };
@@ -79,8 +80,8 @@ private:
         for (CPosition position = block.GetInstructions().Begin();
              position != block.GetInstructions().End(); ++position) {
             const CVorn4LIRInstruction& instruction = **position;
-            // What is written here must not have been read before. Data movements write nothing
-            // but the thread's own scratch memory.
+            // A load in front of a write must not serve those behind it. Data movements write
+            // nothing but the thread's own scratch memory.
             if (instruction.HasSideEffects() &&
                 instruction.GetKind() != EInstructionKind::DataMovement)
                 CloseGroups();
@@ -110,7 +111,8 @@ private:
         SGroup* const end = groups_.begin() + groupCount_;
         SGroup* group = std::find_if(groups_.begin(), end, isSame);
         if (group == end) {
-            // The load in their place has the first one's address.
+            // The load that replaces the group takes over the first one's address, which must be
+            // that of the piece.
             if (member.component && !IsStructured(piece.opcode))
                 return true;
             if (!groups_.SetElement(groupCount_, {.piece = piece, .firstLoad = position}))
@@ -152,7 +154,7 @@ private:
         return member.parts && member.component + CountReadParts(*member.parts) <= kComponents;
     }
 
-    // Null unless all that reads the answer is a split into components.
+    // The split into components that reads the load's answer. Null when anything else reads it.
     const CVorn4LIRInstruction* FindParts(const CVorn4LIRInstruction& load) const {
         const auto answer = load.DestinationRegisters(0);
         if (answer.size() != kComponents * load.GetSimdWidth() / 8)
@@ -232,7 +234,7 @@ private:
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
     CRegisterReplacements replacements_;
-    // Those of the block that is visited.
+    // The groups and loads of the block that is visited.
     Ktl::CDynamicArray<SGroup, CAllocator> groups_;
     uint32_t groupCount_ = 0;
     Ktl::CDynamicArray<SMember, CAllocator> members_;

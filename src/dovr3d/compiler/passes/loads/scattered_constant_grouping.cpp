@@ -20,8 +20,8 @@ using enum EScatteredConstantMode;
 constexpr uint32_t kDoublewordsPerConstant = 4;
 constexpr uint32_t kComponents = 4;
 
-// The destination with x * factor, when that is what the instruction computes from its source 0 and
-// a constant.
+// Which destination holds x * factor, when that is what the instruction computes from its source 0
+// and a constant.
 std::optional<uint32_t> FindMultiple(const CVorn4LIRInstruction& instruction, uint32_t factor) {
     if (instruction.GetKind() != EInstructionKind::ChannelSerialAlu ||
         !IsPlainResult(instruction) || !instruction.IsImmediate(1) ||
@@ -31,7 +31,7 @@ std::optional<uint32_t> FindMultiple(const CVorn4LIRInstruction& instruction, ui
     const uint32_t value = instruction.GetImmediate(1);
     if (instruction.Is(EAluOpcode::SHL) && value < 32 && 1u << value == factor)
         return 0;
-    // The product's lower half.
+    // The second destination gets the product's lower half.
     if (instruction.Is(EAluOpcode::IMUL) && value == factor)
         return 1;
     return std::nullopt;
@@ -72,7 +72,7 @@ private:
         return kSuccess;
     }
 
-    // False for an instruction that is no such load.
+    // Answers false for an instruction that can't join a group.
     bool DescribeLoad(
         const CVorn4LIRInstruction& instruction, SScatteredConstantGroup& place) const {
         const bool isIndexed = instruction.Is(ECommonOpcode::LOADSCATTEREDCONSTANT);
@@ -91,7 +91,8 @@ private:
         return !isIndexed || FindIndex(load.SourceRegisters(load.HasMessageHeader()), place);
     }
 
-    // The load has its index in doublewords, one that serves all channels needs it in constants.
+    // The load counts its index in doublewords; one load for all channels needs it counted in
+    // constants.
     bool FindIndex(std::span<const uint32_t> scaled, SScatteredConstantGroup& place) const {
         const CVorn4LIRInstruction* const scaling =
             scaled.empty() ? nullptr : table_.GetInstruction(scaled[0]);
@@ -105,7 +106,7 @@ private:
         return true;
     }
 
-    // ---- Groups. Open are those whose first load dominates the block that is visited.
+    // ---- Groups. A group is open while its first load dominates the block that is visited.
 
     bool OpenGroup(const SScatteredConstantGroup& place, SScatteredConstantLoad& member) {
         member.group = constants_.groups.GetSize();
@@ -148,7 +149,7 @@ private:
     const CVorn4SSAMappingTable& table_;
     Ktl::CDynamicArray<uint32_t, CAllocator> open_;
     uint32_t openCount_ = 0;
-    // How many were open when the walk came to each block.
+    // How many groups were open when the walk came to each block.
     Ktl::CStack<uint32_t, CAllocator> scopes_;
 };
 

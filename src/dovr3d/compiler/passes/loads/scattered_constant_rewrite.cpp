@@ -36,12 +36,12 @@ public:
     }
 
 private:
-    // In front of the group's first load; answers the register with what the group needs.
+    // Loads what the group needs in front of its first load; `fetched` gets the register.
     uint32_t Fetch(const SScatteredConstantLoad& load, uint32_t& fetched) {
         const SScatteredConstantGroup& group = constants_.groups.GetElement(load.group);
         const CVorn4LIRInstruction& first = **load.position;
         CMovement* fetch;
-        // A pair has a half of the register for each constant.
+        // A pair uses half of the register for each of its two constants.
         uint32_t result = CMovement::Create(*graph_.GetKernel().pool, graph_.GetKernel().descriptor,
             GetFetchOpcode(group), group.isPair ? 8 : 1, 1, fetch);
         if (!Succeeded(result))
@@ -80,8 +80,8 @@ private:
         return usesSampler_ ? LOADDUALCONSTANT_SAMPLER : LOADDUALCONSTANT;
     }
 
-    // The index is the same in all channels, but only one is read, and nobody knows which of them
-    // run: it must be there in all.
+    // The index is the same in all channels, but the load reads that of a single one, and nobody
+    // knows which of them run: it must be computed in all.
     uint32_t SetIndex(const SScatteredConstantLoad& load, const SScatteredConstantGroup& group,
         CMovement& fetch) {
         uint32_t reg = group.indexRegister;
@@ -96,7 +96,7 @@ private:
         return kSuccess;
     }
 
-    // One register of a value that has several is read through a split.
+    // Where the index is one register of a larger value it is read through a split.
     uint32_t CutOut(
         const SScatteredConstantLoad& load, const CVorn4LIRInstruction& writer, uint32_t& reg) {
         for (const SWrittenSlot& slot : writer.WrittenSlots()) {
@@ -144,7 +144,7 @@ private:
     const SScatteredConstants& constants_;
     const bool usesSampler_;
     CVorn4SSAMappingTable& table_;
-    // By group: the register that holds its constants, once they are loaded.
+    // The register that holds each group's constants, once they are loaded.
     Ktl::CDynamicArray<uint32_t, CAllocator> fetched_{constants_.groups.GetSize()};
 };
 

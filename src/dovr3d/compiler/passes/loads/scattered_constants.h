@@ -38,9 +38,10 @@ struct SScatteredConstantLoad {
 
 struct SScatteredConstantGroup {
     uint32_t simdWidth = 0;
-    ECommonOpcode opcode{}; // of its loads
+    ECommonOpcode opcode{}; // of the group's loads
     uint32_t buffer = 0;
-    // Which element of which register has the index, in constants. Only for loads with one.
+    // Which element of which register has the index, counted in constants. Only for loads with an
+    // index.
     uint32_t indexRegister = 0;
     uint32_t indexElement = 0;
     bool isPair = false;

@@ -18,7 +18,8 @@ public:
     explicit CAccumulatorForwarding(CBlock& block)
         : block_(block), table_(block.GetSSAMappingTable()) {}
 
-    // From the end: those behind have decided already whether they need the accumulator.
+    // Goes from the block's end to its start: the instructions behind have decided by then whether
+    // they need the accumulator.
     uint32_t Run() {
         CBlock::CPosition position = block_.GetInstructions().End();
         while (position != block_.GetInstructions().Begin()) {
@@ -61,7 +62,8 @@ private:
         return false;
     }
 
-    // In its first source. Exchanges its sources, if need be.
+    // Whether the reader can take the result from the accumulator, as its first source. Exchanges
+    // its sources, if need be.
     static bool CanReadAccumulator(
         CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& producer) {
         const auto result = producer.DestinationRegisters(0);

@@ -45,7 +45,8 @@ bool CanWriteMessages(const CVorn4LIRInstruction& instruction) {
     return true;
 }
 
-// Render-target writes that choose their samples read everything from registers.
+// Whether the message can be sent values that were written into it in advance. Render-target writes
+// that choose their samples read everything from registers.
 bool TakesValues(const CVorn4LIRInstruction& message) {
     return message.GetKind() != EInstructionKind::RenderTargetWrite ||
            !static_cast<const CVorn6PSWriteRTInstruction&>(message).GetForm().hasOutputMask;
@@ -89,7 +90,7 @@ public:
         CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();)
             Visit(**--position);
-        // What is left was computed elsewhere.
+        // The values whose promises are left were computed in other blocks.
         BreakAllPromises();
         for (CVorn4LIRInstruction* instruction : instructions) {
             const uint32_t result = DropRegisters(*instruction);
@@ -102,7 +103,7 @@ public:
 private:
     static constexpr uint32_t kRegistersForSpills = 4;
 
-    // Of a register of a message to one that the message reads.
+    // The promise of a register of a message to one of the values that the message sends.
     struct SPromise {
         CVorn4LIRInstruction* message;
         uint32_t position; // among all registers that it reads
@@ -131,7 +132,7 @@ private:
             Break(reg);
             readLater_.ClearBit(reg);
         }
-        // What is read here must stand in its own register.
+        // A value that is read here must stand in a register of its own.
         for (const uint32_t reg : instruction.ReadRegisters())
             Break(reg);
         if (isMessage)
@@ -146,7 +147,7 @@ private:
         const uint32_t length = message.passState.payloadLength;
         uint32_t& first = message.passState.payloadRegisters[0];
         if (length > end_ - first_) {
-            // It needs all there are.
+            // The message needs all registers that there are.
             BreakAllPromises();
             first = unit_;
             return;
@@ -166,7 +167,7 @@ private:
 
     bool CanPromise(const CVorn4LIRInstruction& message,
         const CVorn4LIRInstruction::SPayloadElement& element) const {
-        constexpr uint32_t kPositions = 64; // that have a bit
+        constexpr uint32_t kPositions = 64; // as many as passState.preloadedPayload has bits
         const SReadSlot& slot = message.ReadSlots()[element.readSlot];
         if (slot.offset + element.index >= kPositions)
             return false;
@@ -200,7 +201,7 @@ private:
         return place + length <= end_ ? place : end_;
     }
 
-    // ---- Those who compute what is sent
+    // ---- Instructions that compute what is sent
 
     void KeepPromises(CVorn4LIRInstruction& instruction) {
         const auto written = instruction.WrittenRegisters();
@@ -234,16 +235,16 @@ private:
 
     CVorn4SSAMappingTable& table_;
     CVorn4EURegisterAllocator& registers_;
-    // Four channels fill half a register: halves are counted then, and messages begin at whole
-    // ones.
+    // How many places a register has. Four channels fill half a register: places are halves then,
+    // and messages begin at whole registers.
     const uint32_t unit_;
-    // Messages may take those from the first up to the end.
+    // Messages may take the places from `first_` up to `end_`.
     const uint32_t first_;
     const uint32_t end_;
     const uint32_t registerCount_;
 
     Ktl::CDynamicArray<SPromise, CAllocator> promises_; // by register
-    CRegisterSet taken_; // of the messages' registers, those that are promised
+    CRegisterSet taken_;                                // the places of messages that are promised
     // Registers that somebody needs behind the present instruction.
     Ktl::CScatteredBitSet<CAllocator> readLater_;
 };

@@ -15,8 +15,8 @@ struct SPayloadPlacementOptions {
     uint32_t registerCount = 0;
     uint32_t simdWidth = 8;
     uint32_t messageRegisterCount = 0;
-    // Values may have to be spilled, which takes messages of its own: the driver must finish, and
-    // no rebuild has been asked for.
+    // Values may have to be spilled, which takes messages of its own: the kernel must be finished
+    // whatever it takes, and no rebuild has been asked for.
     bool leavesRoomForSpills = false;
 };
 

@@ -18,7 +18,7 @@ bool BelongTogether(const CVorn4LIRInstruction& one, const CVorn4LIRInstruction&
            !next.HasDynamicSurfaceIndex();
 }
 
-// False when one of them is there already, and without memory to find out.
+// Answers false when the set has one of the instruction's registers already, or cannot grow.
 bool AddWrittenRegisters(const CVorn4LIRInstruction& instruction, CRegisterSet& registers) {
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         for (const uint32_t reg : instruction.DestinationRegisters(i)) {
@@ -52,7 +52,8 @@ void MarkSampleRuns(CVorn4LIRControlFlowGraph& graph) {
             } while (next != end && BelongTogether(*last, **next));
             for (; isDistinct && first != next; ++first)
                 (*first)->SetUninterrupted(true);
-            // What ends a run begins no other one: between two the thread may be interrupted.
+            // The instruction behind a run begins no other one: between two runs the thread may
+            // be interrupted.
             if (next == end)
                 break;
         }

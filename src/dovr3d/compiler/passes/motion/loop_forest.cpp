@@ -42,7 +42,7 @@ void CLoopForest::Open(CBlock& first, CBlock* previous) {
     loop = {.depth = current_ ? current_->depth + 1 : 1, .parent = current_, .firstBlock = &first};
     current_ = &loop;
 
-    // Code that is moved there must reach the loop, and nothing but the loop.
+    // Code that is moved in front of the loop must reach the loop, and nothing but the loop.
     if (!previous || !first.HasPredecessor(previous))
         return;
     CBlock::CPosition end = previous->GetInstructions().End();

@@ -12,9 +12,10 @@ namespace Dovr3D {
 class CVorn4LIRControlFlowGraph;
 
 struct SLoopElement {
-    uint32_t depth = 0; // of an outermost loop 1
+    uint32_t depth = 0; // 1 for an outermost loop
     SLoopElement* parent = nullptr;
-    // In the order of the code, which is that of the graph's array. No last one: it never ends.
+    // The order is that of the code, and so of the graph's array. A loop that never ends has no
+    // last block.
     CVorn4LIRBasicBlock* firstBlock = nullptr;
     CVorn4LIRBasicBlock* lastBlock = nullptr;
 
@@ -22,14 +23,14 @@ struct SLoopElement {
     // Null when there is no such place.
     CVorn4LIRBasicBlock* preheader = nullptr;
     CVorn4LIRBasicBlock::CPosition insertionPoint{};
-    // Put in by the compiler: the passes leave it alone.
+    // Whether the compiler has put the loop in: the passes leave it alone.
     bool isCompilerMade = false;
 
-    // Of all its blocks, those of the loops inside included.
+    // What all blocks of the loop contain, those of inner loops included.
     SBlockContents contents{};
-    // The largest of the blocks that lie in no loop inside this one.
+    // The largest register pressure of the blocks that lie in no inner loop.
     uint32_t pressure = 0;
-    // Registers that instructions occupy all through the loop since they left it.
+    // How many more registers are occupied all through the loop because instructions have left it.
     int32_t hoistingLoad = 0;
 
     // Whether the loop, null for none, is this one or lies in it.
@@ -40,14 +41,15 @@ struct SLoopElement {
     }
 };
 
-// Owns the records. While it exists each block names its innermost loop.
+// Owns the records of all loops. While it exists each block names its innermost loop.
 class CLoopForest {
 public:
     explicit CLoopForest(CVorn4LIRControlFlowGraph& graph) : graph_(graph) {}
     ~CLoopForest();
     CLoopForest(const CLoopForest&) = delete;
 
-    // Once. Needs the block summaries and the register pressure. Answers a result word.
+    // To be called once. Needs the block summaries and the register pressure. Answers a result
+    // word.
     uint32_t Build();
 
 private:

@@ -35,7 +35,8 @@ public:
 
     uint32_t Run(bool& changed) {
         uint32_t result = loops_.Build();
-        // An instruction comes behind those that it reads, which may leave the loop before it.
+        // One walk is enough: an instruction stands behind those whose results it reads, and they
+        // may leave the loop before it.
         for (CBlock* block : graph_.GetBlocks()) {
             CBlock::CPosition next = block->GetInstructions().Begin();
             while (Succeeded(result) && block->innermostLoop &&
@@ -65,7 +66,7 @@ private:
         for (SLoopElement* left = &loop; left && CanLeave(instruction, *left);
              left = left->parent) {
             load += EstimateLoad(instruction, *left);
-            // Where it would take too much room further out, it does not leave at all.
+            // An instruction that would take too much room further out does not leave at all.
             if (load + left->hoistingLoad + left->pressure > budget_) {
                 target = nullptr;
                 return kSuccess;
@@ -84,7 +85,8 @@ private:
 
     // ---- What the instruction reads
 
-    // Collects the registers that it will read in its new place: copies may stay behind.
+    // Collects the registers that the instruction will read in its new place: copies may stay
+    // behind.
     bool FindSources(const CVorn4LIRInstruction& instruction) {
         const auto read = instruction.ReadRegisters();
         const auto count = static_cast<uint32_t>(read.size());
@@ -99,7 +101,7 @@ private:
         return true;
     }
 
-    // The registers of a source must stay in a row.
+    // Replaces the registers by those that a copy took them from, unless these don't lie in a row.
     bool StepOverCopy(std::span<uint32_t> registers) const {
         const CVorn4LIRInstruction* const copy = table_.GetInstruction(registers[0]);
         if (!copy || !copy->IsCopy() || !IsMove(*copy))
@@ -111,7 +113,8 @@ private:
         const auto read =
             copy->ReadRegisters().subspan(first.begin() - written.begin(), registers.size());
         for (size_t i = 0; i < read.size(); ++i) {
-            // What isolates a phi: its own register is free for other values behind the copy.
+            // A copy that isolates a phi must stay: the phi's own register is free for other values
+            // behind it.
             const CVorn4LIRInstruction* const writer = table_.GetInstruction(read[i]);
             if (read[i] != read[0] + i || (writer && writer->IsPhi()))
                 return false;
@@ -148,8 +151,8 @@ private:
         }
         return load;
     }
-    // In the loop or behind it. That the next pass of the loop will read it here again does not
-    // count.
+    // Whether anybody else needs the register in the loop or behind it. That the next pass of the
+    // loop will read it here again does not count.
     bool IsNeededWithout(
         const CVorn4LIRInstruction& instruction, uint32_t reg, const SLoopElement& loop) const {
         return !table_.AllUses(reg, [&](const CVorn4LIRInstruction* reader) {
@@ -185,8 +188,8 @@ private:
                    [&](uint32_t reg) { return loop.lastBlock->live.out.IsSet(reg); });
     }
 
-    // The results keep their registers behind the loop, so that these need not be kept free all
-    // through it; the instruction gets new ones.
+    // Leaves copies behind, which write the results into their old registers: so these need not be
+    // kept free all through the loop. The instruction gets new ones.
     uint32_t LeaveCopies(
         CVorn4LIRInstruction& instruction, CBlock& block, const CBlock::CPosition& next) {
         for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
@@ -221,7 +224,8 @@ private:
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
     CLoopForest loops_;
-    // What the instruction under test is to read, by position.
+    // The registers that the instruction under test is to read in its new place, in the order of
+    // its reads.
     Ktl::CDynamicArray<uint32_t, CAllocator> sources_;
 };
 

@@ -17,7 +17,7 @@ bool IsSample(const CVorn4LIRInstruction& instruction) {
            instruction.GetKind() == EInstructionKind::ChannelParallelSample;
 }
 
-// Those whose answers take long.
+// Whether the message's answer takes long.
 bool IsSlowMessage(const CVorn4LIRInstruction& instruction) {
     return IsSample(instruction) || instruction.IsDualOrImmediateBlockConstantLoad();
 }
@@ -52,7 +52,7 @@ public:
                 barrier_ = next;
             } else if (GoesUp(instruction)) {
                 next = place + CountGroup(place);
-                // Afterwards others stand in these places.
+                // Noted now, as MoveUp puts other instructions in these places.
                 NoteReads(place, next);
                 MoveUp(place, next);
             } else if (instruction.GetKind() == EInstructionKind::RenderTargetWrite) {
@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    // Places count the instructions of the block behind its phis.
+    // A place is an instruction's number in the block, counted behind the phis.
     static constexpr uint32_t kNotHere = 0xFFFFFFFF;
 
     bool ListInstructions() {
@@ -100,7 +100,7 @@ private:
                 definitions_.GetElement(reg) = place;
         }
     }
-    // kNotHere for one that holds none.
+    // Answers kNotHere for a register that holds no value.
     uint32_t FindDefinition(uint32_t reg) const {
         if (!definitions_.IsValidIndex(reg) || definitions_.GetElement(reg) != kNotHere)
             return definitions_.GetElement(reg);
@@ -141,7 +141,7 @@ private:
         return options_.groupsSamples && Get(place).IsChannelSerialSample() &&
                Get(place).GetMessageGroup();
     }
-    // The samples of one instruction of the shader, from this one on.
+    // How many samples belong to one instruction of the shader, from this one on.
     uint32_t CountGroup(uint32_t first) const {
         uint32_t count = 1;
         while (IsGrouped(first) && first + count < count_ &&
@@ -154,7 +154,7 @@ private:
         uint32_t place = barrier_;
         for (uint32_t i = first; i < last; ++i)
             place = FindDefinition(Get(i).ReadRegisters(), place);
-        // Not into a group that one of whose answers it waits for.
+        // The message must not part the samples of a group, one of whose answers it waits for.
         if (place && place < first)
             place += CountGroup(place - 1) - 1;
         if (place < first)
@@ -173,7 +173,8 @@ private:
     }
 
     bool GoesDown(const CVorn4LIRInstruction& instruction) const {
-        // What takes long must stay up, and the memory may have changed below.
+        // Messages that take long must stay up, and so must loads: the memory may have changed
+        // below.
         constexpr SBlockContents kAllWrites = {true, true, true, true};
         const bool isMovable = instruction.IsPlainComputation() ||
                                (instruction.IsMoveImmediate() && !instruction.IsPredicated());
@@ -193,9 +194,9 @@ private:
     Ktl::CDynamicArray<uint32_t, CAllocator> definitions_;
     // What the instructions before the present one read.
     CRegisterSet read_;
-    // Nothing goes up beyond the last marker.
+    // No instruction goes up beyond the last marker.
     uint32_t barrier_ = 0;
-    // By the messages of the block.
+    // How many registers the messages of the block send.
     uint32_t sentRegisters_ = 0;
 };
 

@@ -30,7 +30,7 @@ public:
     uint32_t Run(bool& changed) {
         if (!Prepare())
             return kOutOfMemory;
-        // Whoever reads an instruction sinks before it, which may then follow.
+        // An instruction's readers sink before it, so that it may follow them.
         for (uint32_t i = graph_.reversePostorder.GetSize(); i--;) {
             CBlock* const block = graph_.FindBlockById(graph_.reversePostorder.GetElement(i));
             if (!block)
@@ -41,8 +41,8 @@ public:
     }
 
 private:
-    // Registers of which a channel needs more than its own value. Where a part of the channels runs
-    // they would not be complete.
+    // Collects the registers of which a channel needs more than its own value. They would not be
+    // complete if they were computed where only a part of the channels runs.
     bool Prepare() {
         Ktl::CDynamicArray<uint32_t, CAllocator> found;
         const auto share = [&](std::span<const uint32_t> registers) {
@@ -64,7 +64,7 @@ private:
                 }
             }
         }
-        // They may have come there through copies, joins and splits.
+        // The values may have come into those registers through copies, joins and splits.
         for (uint32_t i = 0; i < found.GetSize(); ++i) {
             const CVorn4LIRInstruction* const writer = table_.GetInstruction(found.GetElement(i));
             if (writer && (writer->IsCopy() || writer->IsJoin() || writer->IsSplit()) &&
@@ -91,7 +91,7 @@ private:
         }
     }
 
-    // Behind the phis and labels.
+    // Answers the position behind the block's phis and labels.
     static CBlock::CPosition FindStart(CBlock& block) {
         CBlock::CPosition position = block.GetInstructions().Begin();
         while (position != block.GetInstructions().End() &&
@@ -106,14 +106,14 @@ private:
 
     // ---- Where to
 
-    // Null for an instruction that must stay.
+    // The block into which the instruction can go; null when it must stay.
     CBlock* FindTarget(const CVorn4LIRInstruction& instruction, const CBlock& block) const {
         if (!instruction.IsPlainComputation() || instruction.DependsOnNeighbours())
             return nullptr;
         CBlock* target = nullptr;
         const bool canSink = AllReaders(instruction, [&](const CVorn4LIRInstruction* reader) {
             CBlock* const user = reader->passState.block;
-            // A phi reads where its predecessors end.
+            // A phi reads its values where its predecessors end.
             if (reader->IsPhi() || !user || user->nesting.ifDepth <= block.nesting.ifDepth ||
                 !IsStrictlyDominated(user, block))
                 return false;
@@ -123,7 +123,7 @@ private:
         if (!canSink || !target || IsShared(instruction))
             return nullptr;
 
-        // Not into a loop, and not out of one into the next.
+        // The instruction must not go into a loop, nor out of one loop into the next.
         const uint32_t loopDepth = block.nesting.loopDepth;
         while (target->nesting.loopDepth > loopDepth)
             target = target->immediateDominator;
@@ -135,8 +135,8 @@ private:
         if (target->nesting.ifDepth <= block.nesting.ifDepth ||
             !CanCross(instruction, block, *target))
             return nullptr;
-        // A part that begins with a label is entered by a jump. Only what it needs itself goes
-        // there.
+        // A part of a conditional that begins with a label is entered by a jump. Only what this
+        // part itself reads goes there.
         const auto isInTarget = [&](const CVorn4LIRInstruction* reader) {
             return reader->passState.block == target;
         };
@@ -173,7 +173,7 @@ private:
     }
     static bool CanCross(const CVorn4LIRInstruction& instruction, const SBlockContents& crossed) {
         constexpr SBlockContents kAllWrites = {true, true, true, true};
-        // Others may write what it reads while the thread waits for them.
+        // Other threads may write the memory that it reads while this one waits for them.
         const bool readsMemory = !instruction.CanMoveAcrossBarrier(kAllWrites);
         return !crossed.changesRounding && !(readsMemory && crossed.synchronizes) &&
                instruction.CanMoveAcrossBarrier(crossed);

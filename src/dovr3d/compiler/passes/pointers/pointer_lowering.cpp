@@ -24,7 +24,7 @@ uint32_t InsertAll(CBlock& block, const CBlock::CPosition& position,
     const CVorn4LIRInstructionList& list, CVorn4ShaderSymbolTable& symbols) {
     for (CVorn4LIRInstruction* instruction : list) {
         instruction->NumberWrittenRegisters(symbols);
-        // No analysis has seen it.
+        // No analysis has seen the new instruction.
         instruction->passState.uniformRegion = SPassState::kVarying;
         instruction->IncRefCount();
         const uint32_t result = block.InsertNewInstruction(position, instruction);
@@ -68,7 +68,8 @@ ESharing FindSharing(const CGraph& graph, const CMacro& macro, uint32_t reg) {
     const CVorn4LIRInstruction* const writer = graph.GetKernel().ssa->GetInstruction(reg);
     if (!writer || writer->passState.uniformRegion == SPassState::kVarying)
         return ESharing::None;
-    // Outside its block each channel has the value of the last time that it was there.
+    // The value is the same only within its block. Outside, each channel has that of the last time
+    // that it was there.
     if (writer->passState.uniformRegion) {
         return writer->passState.block == macro.passState.block ? ESharing::RunningChannels
                                                                 : ESharing::None;

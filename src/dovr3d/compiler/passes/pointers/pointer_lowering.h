@@ -35,10 +35,11 @@ struct SPointerPart {
 // the macro's form. Every register that it writes but the macro's results is a fresh one.
 class IPointerLowering {
 public:
-    // Macros again. When nothing is appended, the macro stays.
+    // The unaligned access becomes macros for aligned ones. When nothing is appended, the macro
+    // stays.
     virtual void ExpandUnalignedLoad(const CLirBuilder& b, const SPointerMacro& macro) = 0;
     virtual void ExpandUnalignedStore(const CLirBuilder& b, const SPointerMacro& macro) = 0;
-    // These may stand in a loop that has no other branch.
+    // The messages may stand in a loop that has no other branch.
     virtual void WriteMessages(const CLirBuilder& b, const SPointerMacro& macro,
         const SPointerPart& surface, const SPointerPart& offset) = 0;
 

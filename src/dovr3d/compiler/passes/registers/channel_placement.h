@@ -22,14 +22,15 @@ enum class EChannelPlacement : uint8_t {
 };
 inline constexpr uint32_t kChannelPlacements = 14;
 
-// Of one register of a destination, from what GetWrittenSlotPartition answers.
+// The placement of one register of a destination. `partition` is what GetWrittenSlotPartition
+// answers, `index` the register's place in the destination.
 EChannelPlacement GetChannelPlacement(uint32_t partition, uint32_t index);
 
 // Whether one register can hold now a value of the first, now one of the second.
 constexpr bool AreCompatible(EChannelPlacement first, EChannelPlacement second) {
     return first == second || first <= EChannelPlacement::Any || second <= EChannelPlacement::Any;
 }
-// Of a register with writes of both.
+// The placement of a register that gets writes of both.
 constexpr EChannelPlacement Unite(EChannelPlacement first, EChannelPlacement second) {
     return first == second ? first : EChannelPlacement::Any;
 }

@@ -19,7 +19,7 @@ public:
     bool HasMerged() const { return hasMerged_; }
 
 private:
-    // As the code names them.
+    // Registers as the code names them, not yet replaced by those that stand for their classes.
     using CRegisters = std::span<const uint32_t>;
 
     bool IsWanted(const CVorn4LIRInstruction& instruction) const;
@@ -49,7 +49,7 @@ void CCopyCoalescer::Visit(CVorn4LIRBasicBlock& block) {
         const CRegisters read = instruction.ReadRegisters();
         const CRegisters written = instruction.WrittenRegisters();
         if (IsWanted(instruction)) {
-            // A payload may have to lie in certain registers: its sources go there.
+            // The results must stay where a payload needs them: its sources go there.
             const bool mayMoveResult = IsMove(instruction);
             ForEachMove(instruction, [&](const SRegisterMove& move) {
                 Merge(read.subspan(move.read, move.count),
@@ -86,7 +86,8 @@ bool CCopyCoalescer::IsWanted(const CVorn4LIRInstruction& instruction) const {
 void CCopyCoalescer::Merge(CRegisters from, CRegisters to, bool mayMoveResult) {
     if (!CanMerge(from, to))
         return;
-    // The one that has grown all the time stays where it is.
+    // The value that interferes with more others stays where it is: merging the smaller one into it
+    // takes less time.
     const bool movesResult = mayMoveResult && CanMove(to);
     const bool movesSource = CanMove(from);
     if (movesResult && !(movesSource && CountUsedWords(from) < CountUsedWords(to)))
@@ -98,7 +99,7 @@ void CCopyCoalescer::Merge(CRegisters from, CRegisters to, bool mayMoveResult) {
 bool CCopyCoalescer::CanMerge(CRegisters from, CRegisters to) const {
     const auto& source = interference_.GetNode(GetRegister(from[0]));
     const auto& result = interference_.GetNode(GetRegister(to[0]));
-    // Parts of one value have places of their own in it.
+    // The parts of one value have different places in it.
     if (source.kind != result.kind || source.head == result.head)
         return false;
     for (size_t i = 0; i < from.size(); ++i) {
@@ -119,7 +120,7 @@ bool CCopyCoalescer::CanMove(CRegisters registers) const {
 }
 
 void CCopyCoalescer::Move(CRegisters registers, CRegisters target) {
-    // Where the value must begin even or odd, the others must lie so.
+    // A value that must begin at an even or odd register can only go where that holds, too.
     const EAlignment needed = interference_.GetNode(GetRegister(registers[0])).alignment;
     if (needed != EAlignment::ByWidth &&
         needed != interference_.GetAlignment(GetRegister(target[0])))

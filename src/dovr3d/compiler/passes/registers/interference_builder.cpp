@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t kNoRegister = 0xFFFFFFFF;
 
-// The slots that hold what the code names, without the old contents of destinations.
+// The slots of the sources that the code names, without the old contents of destinations.
 std::span<const SReadSlot> GetNamedSources(const CVorn4LIRInstruction& instruction) {
     return instruction.ReadSlots().subspan(instruction.GetFixedSourceCount(),
         instruction.GetSourceCount() - instruction.GetAddedSourceCount());
@@ -46,7 +46,7 @@ bool IsNested(const CVorn4LIRBasicBlock& block) {
 
 } // namespace
 
-// Of a register that the code names, the one that stands for its class.
+// The register that stands for the class of one that the code names.
 uint32_t CInterferenceBuilder::GetRegister(uint32_t reg) const {
     return reg < classes_.size() ? classes_[reg].GetValue() : kNoRegister;
 }
@@ -91,8 +91,8 @@ uint32_t CInterferenceBuilder::CollectValues(const CVorn4LIRControlFlowGraph& gr
     return kSuccess;
 }
 
-// What is read where channels wait, of those channels too. A value that is copied there counts as
-// well: it may come to share the copy's register.
+// Marks the registers of which instructions read even the channels that wait. A value that is
+// copied into such a register counts as well: it may come to share the copy's register.
 void CInterferenceBuilder::CollectReadsOfNeighbours(const CVorn4LIRControlFlowGraph& graph) {
     const auto isRead = [&](uint32_t reg) -> bool& {
         return interference_.GetNode(GetRegister(reg)).isReadByNeighbours;
@@ -214,7 +214,7 @@ const CInterferenceBuilder::CLive& CInterferenceBuilder::GetBetweenBlocks(
 void CInterferenceBuilder::CollectAroundLoop(
     const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock) {
     aroundLoop_.Clear();
-    AddRegisters(graph.exit->live.in, aroundLoop_); // for those that return
+    AddRegisters(graph.exit->live.in, aroundLoop_); // for channels that return
     for (uint32_t i = firstBlock; i < graph.GetBlockCount(); ++i) {
         const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
         AddRegisters(block.live.in, aroundLoop_);
@@ -252,8 +252,8 @@ uint32_t CInterferenceBuilder::VisitBlock(
     knownHurt_ = 0;
     AddRegisters(block.live.out, general_);
     AddRegisters(block.live.flagsOut, flags_);
-    // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
-    // don't tell what those channels keep that have left a loop.
+    // If nobody has found out what waiting channels keep, it may be whatever goes from block to
+    // block. The dominator siblings don't tell what channels keep that have left a loop.
     bool isComplete = true;
     if (block.nesting.ifDepth && !block.live.knowsSiblings)
         isComplete = waiting_.SetBits(GetBetweenBlocks(graph));
@@ -274,7 +274,7 @@ uint32_t CInterferenceBuilder::VisitBlock(
             return result;
     }
 
-    // The payload brings all of them at once.
+    // The payload brings all that is alive at the kernel's entry at once.
     const CVorn4KernelFunction* const function = graph.GetFunction();
     if (&block == graph.entry && (!function || function->IsMainProgram())) {
         for (uint32_t reg : general_)
@@ -323,7 +323,8 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
     return result;
 }
 
-// A source that is moved holds the same value from now on and may share the register.
+// Makes the register interfere with the others, but not with its source: when that is moved it
+// holds the same value from now on and may share the register.
 void CInterferenceBuilder::AddInterference(uint32_t reg, CLive& others, uint32_t source) {
     const bool isMember = others.IsSet(source);
     if (isMember)
@@ -333,14 +334,14 @@ void CInterferenceBuilder::AddInterference(uint32_t reg, CLive& others, uint32_t
         others.SetBit(source);
 }
 
-// A value of several registers that the payload brought and still needs stays where it is; the copy
-// may go where its readers want it.
+// Whether the instruction copies a value of several registers that the payload brought. Such a
+// value stays where it is if it is still needed; the copy may go where its readers want it.
 bool CInterferenceBuilder::CopiesPayload(const CVorn4LIRInstruction& instruction) const {
     const auto read = instruction.ReadRegisters();
     return instruction.IsCopy() && read.size() > 1 && read[0] < symbols_.GetFirstVirtualRegister();
 }
 
-// Sources that are still read while results are written already.
+// Keeps the sources alive that are still read while results are written already.
 void CInterferenceBuilder::KeepSources(const CVorn4LIRInstruction& instruction) {
     const auto keep = [&](std::span<const SReadSlot> slots, uint32_t exception = kNoRegister) {
         for (const SReadSlot& slot : slots) {
@@ -373,8 +374,9 @@ void CInterferenceBuilder::KeepSources(const CVorn4LIRInstruction& instruction) 
     keep(GetNamedSources(instruction), exception);
 }
 
-// Two registers are computed at a time. When a result lies one register beside a source, or takes
-// more than two, the first step destroys what the next one reads.
+// Whether results destroy sources because two registers are computed at a time: when a result lies
+// one register beside a source, or takes more than two, the first step destroys what the next one
+// reads.
 bool CInterferenceBuilder::HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const {
     for (const SReadSlot& source : GetNamedSources(instruction)) {
         if (source.count < 2)
@@ -442,7 +444,7 @@ uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& 
 }
 
 void CInterferenceBuilder::SpareWaitingFlags(const CVorn4LIRInstruction& instruction) {
-    // Old contents are brought over as a whole.
+    // A flag's old contents are brought over for all channels.
     if (waitingFlags_.IsEmpty() ||
         !(WritesFlagsOfAllChannels(instruction) || instruction.GetAddedFixedSourceCount()))
         return;
@@ -460,7 +462,7 @@ void CInterferenceBuilder::SpareWaitingFlags(const CVorn4LIRInstruction& instruc
     }
 }
 
-// What waits and would be hurt by a write of these channels.
+// The registers of waiting channels that a write of this placement would destroy.
 CInterferenceBuilder::CLive* CInterferenceBuilder::FindHurt(EChannelPlacement placement) {
     if (placement <= EChannelPlacement::Any)
         return &waiting_;

@@ -31,7 +31,7 @@ class CVorn4ShaderSymbolTable;
 
 class CInterferenceBuilder {
 public:
-    // All of them outlive the builder. `pairsFlags`: a dispatch of 32 channels keeps the flags of
+    // All arguments outlive the builder. `pairsFlags`: a dispatch of 32 channels keeps the flags of
     // its halves in the registers of a pair.
     CInterferenceBuilder(CVorn4LIRInterferenceGraph& interference,
         std::span<CRegisterClass> classes, const CVorn4ShaderSymbolTable& symbols, bool pairsFlags)
@@ -40,7 +40,7 @@ public:
 
     // These answer result words.
     uint32_t Initialize();
-    // 2 also for a value whose registers do not follow each other.
+    // Answers 2 also for a value whose registers do not follow each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
     // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
     // wait for other channels are in nobody's way for nothing.
@@ -84,22 +84,24 @@ private:
     const bool pairsFlags_;
     uint32_t endOfThreadCount_ = 0;
 
-    // What is alive where the walk has come to.
+    // The registers that are alive where the walk has come to.
     CLive general_;
     CLive flags_;
-    // What lives where other channels wait or have gone, and what of it a write hurts that fills
-    // registers like this. A bit tells whether that is known for the current block.
+    // Registers that are alive where other channels wait or have gone, and those of them that a
+    // write with each placement would destroy. `knownHurt_` has a bit for each placement whose set
+    // is ready for the current block.
     CLive waiting_;
     std::array<CLive, kChannelPlacements> hurt_;
     uint32_t knownHurt_ = 0;
-    // What is alive at the start of any block of the function; empty until somebody asks.
+    // The registers that are alive at the start of any block of the function; empty until somebody
+    // asks.
     CLive betweenBlocks_;
-    // What is alive at the start of a block of the current outermost loop, or right behind it:
-    // where the channels wait that don't run in the loop.
+    // The registers that are alive at the start of a block of the current outermost loop, or right
+    // behind it: where the channels wait that don't run in the loop.
     CLive aroundLoop_;
-    // The same of flags, for the current outermost conditional or loop.
+    // The flags that are alive there, or around the current outermost conditional.
     CLive waitingFlags_;
-    // By position among the registers written: where the value comes from.
+    // For each written register, by position, the one from which its value is moved.
     CRegisters moved_;
 };
 

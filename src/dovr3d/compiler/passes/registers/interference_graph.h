@@ -43,14 +43,15 @@ struct CVorn4LIRInterferenceGraphNode {
 
     ERegisterKind kind = ERegisterKind::None;
     EChannelPlacement placement = EChannelPlacement::None;
-    // Its reader looks at channels that do not run: those cannot hold another value meanwhile.
+    // Instructions read the register even for channels that do not run: these cannot keep another
+    // value in it meanwhile.
     bool isReadByNeighbours = false;
     uint8_t bank = kNoBank;
     uint32_t head = kNoHead;
-    // Of a head: what holds for the whole value.
+    // From here on for heads only: what holds for the whole value.
     EAlignment alignment = EAlignment::ByWidth;
     uint32_t width = 0;
-    // How many registers its neighbours can take away from it.
+    // How many registers the value's neighbours can take away from it.
     uint32_t degree = 0;
 
     EAlignment GetAlignment() const {
@@ -80,10 +81,10 @@ public:
     using CNode = CVorn4LIRInterferenceGraphNode;
     using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
-    // The longest shaders that Direct3D 9 allows need half of them.
+    // The longest shaders that Direct3D 9 allows need half as many.
     static constexpr uint32_t kMostRegisters = 1 << 18;
 
-    // 2 for more registers.
+    // Answers 2 for more registers than that.
     static uint32_t Create(const SPlatformDescriptor& descriptor, uint32_t registerCount,
         CVorn4LIRInterferenceGraph*& out);
 
@@ -102,10 +103,10 @@ public:
     // Where a register of a value will lie: even, odd, or any of both.
     EAlignment GetAlignment(uint32_t reg) const;
 
-    // Somebody reads or writes these registers as one value. 2 when the graph doesn't have them or
-    // when they are known to be of the other kind.
+    // Notes that somebody reads or writes these registers as one value. Answers 2 when the graph
+    // doesn't have them or when they are known to be of the other kind.
     uint32_t RecordUse(ERegisterKind kind, uint32_t firstRegister, uint32_t count);
-    // Once all uses are known: gives each register its head. Values that overlap become one.
+    // Gives each register its head, once all uses are known. Values that overlap become one.
     void LinkValues();
 
     // ---- Interference
@@ -115,14 +116,15 @@ public:
         return a == b || (a < GetRegisterCount() && b < GetRegisterCount() && matrix_.IsSet(a, b));
     }
     void AddInterference(uint32_t a, uint32_t b);
-    // With all of the set, which has a bit for each register of the graph.
+    // Makes the register interfere with all of the set, which has a bit for each register of the
+    // graph.
     void AddInterference(uint32_t reg, const CRegisters& others);
     // Forgets all interference but keeps the values.
     void ResetEdges() { matrix_.Clear(); }
     // False when memory ran out and some interference is missing: nothing may be placed then.
     bool IsComplete() const { return !matrix_.HasFailed(); }
 
-    // In ascending order.
+    // Visits the registers that interfere with this one, in ascending order.
     template <class Visit>
     void ForEachNeighbour(uint32_t reg, Visit visit) const {
         matrix_.ForEachWord(reg, 1, [&](uint32_t word, uint32_t neighbours) {
@@ -131,7 +133,7 @@ public:
         });
     }
 
-    // How long it takes to visit its neighbours: they stand in so many words of its row.
+    // How long it takes to visit the register's neighbours: they stand in so many words of its row.
     uint32_t CountUsedWords(uint32_t reg) const { return matrix_.CountUsedWords(reg); }
     // The target now interferes with whatever the source did; the source falls out of use.
     void Coalesce(uint32_t target, uint32_t source);
@@ -139,7 +141,7 @@ public:
     // ---- Degrees
 
     void ComputeWeightedDegrees();
-    // A value finds a place for sure when there are as many registers as this.
+    // The value is sure to find a place when there are as many registers as this.
     uint32_t GetEffectiveDegree(uint32_t head) const;
     // Takes the value out of the count. Calls visit(head) for each neighbour, whose degree has
     // sunk.
@@ -152,7 +154,8 @@ public:
         });
     }
 
-    // Smaller keys first, then wider values, then smaller numbers. Keys are found by register.
+    // Sorts by key, then by width, the wider values first, then by number. `keys` is indexed by
+    // register.
     void SortNodes(
         std::span<uint32_t> heads, const Ktl::CDynamicArray<uint32_t, CAllocator>& keys) const;
 
@@ -178,7 +181,7 @@ void CVorn4LIRInterferenceGraph::ForEachNeighbourValue(uint32_t head, Visit visi
     uint32_t count = 0;
     matrix_.ForEachWord(head, GetNode(head).width, [&](uint32_t word, uint32_t neighbours) {
         for (; neighbours; neighbours &= neighbours - 1) {
-            // The registers of a value follow each other.
+            // The registers of the other value follow each other and are counted in a row.
             const uint32_t reg = word * Ktl::kBitsPerWord + std::countr_zero(neighbours);
             const uint32_t other = GetNode(reg).head;
             if (other == head || other == CNode::kNoHead)

@@ -13,10 +13,10 @@ namespace {
 
 constexpr uint32_t kNothing = 0xFFFFFFFF;
 
-// For each register of one kind, where else the same value is.
+// Knows for each register of one kind where else its value is.
 class CMirrors {
 public:
-    // The value may be the same for the channels that run, or for all.
+    // Whether both hold the same value in the channels that run only, or in all.
     enum class EChannels : uint8_t { Running, All };
 
     uint32_t Initialize(uint32_t registerCount) {
@@ -34,7 +34,7 @@ public:
             mirrors_.GetElement(reg) = {place, channels};
     }
     void Forget(uint32_t reg) { Set(reg, kNothing, EChannels::Running); }
-    // The places from the first one on have new values.
+    // Called when `count` places from `first` on get new values.
     void ForgetPlaces(uint32_t first, uint32_t count) {
         for (SMirror& mirror : mirrors_) {
             if (mirror.place - first < count)
@@ -70,21 +70,22 @@ private:
         return allRun_ || instruction.IsNoMask() ? EChannels::All : EChannels::Running;
     }
 
-    // Each sets `isRedundant` when the instruction can go.
+    // Both functions set `isRedundant` when the instruction can go.
     uint32_t FollowFlags(CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
     uint32_t FollowRegisters(
         CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
     uint32_t CopyFlag(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
     uint32_t CopyRegisters(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
-    // The first of registers that hold what the slots do; kNothing without any.
+    // Looks for registers that hold what the filled ones are to get from their slots. Answers the
+    // first of them, or kNothing.
     uint32_t FindHolder(uint32_t slot, CRegisters filled, EChannels channels) const;
 
     const uint32_t simdWidth_;
     const bool isMainProgram_;
-    // Nobody waits elsewhere while the current block runs.
+    // No channel waits elsewhere while the current block runs.
     bool allRun_ = false;
-    CMirrors homes_; // of flags: the general register, or the first of two
-    CMirrors slots_; // of general registers: the slot of scratch memory
+    CMirrors homes_; // for each flag the general register that keeps it, or the first of two
+    CMirrors slots_; // for each general register its slot in scratch memory
 };
 
 uint32_t CFillRemover::Visit(CVorn4LIRBasicBlock& block) {
@@ -129,7 +130,7 @@ uint32_t CFillRemover::FollowFlags(
         for (uint32_t flag : instruction.RegistersOf(instruction.WrittenSlots()[i]))
             homes_.Forget(flag);
     }
-    // A home that loses any of its registers is none any more.
+    // Two registers are a flag's home in wide dispatches: it is lost with either of them.
     const uint32_t homeSize = simdWidth_ > 8 ? 2 : 1;
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         for (uint32_t reg : instruction.DestinationRegisters(i))
@@ -194,7 +195,7 @@ uint32_t CFillRemover::FollowRegisters(
 uint32_t CFillRemover::FindHolder(uint32_t slot, CRegisters filled, EChannels channels) const {
     const auto count = static_cast<uint32_t>(filled.size());
     for (uint32_t first = 0; first + count <= slots_.GetCount(); ++first) {
-        // Registers side by side may be copied as one: they would meet.
+        // The copies may be joined into one later, so the two runs of registers must not touch.
         const bool isApart = first + count < filled[0] || filled[0] + count < first;
         uint32_t held = 0;
         while (isApart && held < count && slots_.Holds(first + held, slot + held, channels))

@@ -8,7 +8,7 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// `simdWidth` is that of the dispatch. Registers beyond the counts are not looked at.
+// `simdWidth` is that of the dispatch. Registers from the counts on are not looked at.
 uint32_t RemoveRedundantFills(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
     uint32_t flagCount, uint32_t registerCount);
 

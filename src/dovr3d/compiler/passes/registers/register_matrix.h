@@ -21,17 +21,17 @@ public:
     CRegisterMatrix(const CRegisterMatrix&) = delete;
     CRegisterMatrix& operator=(const CRegisterMatrix&) = delete;
 
-    // Once. False when memory ran out.
+    // To be called once. False when memory ran out.
     [[nodiscard]] bool Initialize(uint32_t size);
     void Clear();
-    // A bit could not be set for lack of memory.
+    // Whether a bit could not be set for lack of memory.
     bool HasFailed() const { return hasFailed_; }
 
     bool IsSet(uint32_t row, uint32_t column) const {
         const SPage& page = GetPage(GetPageNumber(row, column / kPageBits));
         return Ktl::IsBitSet(page.words, column % kPageBits);
     }
-    // So many bits of a row at a time.
+    // Sets all bits that `bits` has in one word of the row.
     void SetBits(uint32_t row, uint32_t word, uint32_t bits) {
         uint32_t& page = pageNumbers_[size_t{row} * pagesPerRow_ + word / kPageWords];
         if (!page && !AddPage(page)) [[unlikely]]
@@ -47,8 +47,8 @@ public:
         return GetPage(GetPageNumber(row, word / kPageWords)).words[word % kPageWords];
     }
 
-    // Calls visit(word, bits) in ascending order for each word that isn't empty in all of so many
-    // rows, with what they have together. Bits that are set meanwhile may be noticed or not.
+    // Calls visit(word, bits) in ascending order for each word that isn't empty in all of these
+    // rows; `bits` is what they have together. Bits that are set meanwhile may be noticed or not.
     template <class Visit>
     void ForEachWord(uint32_t row, uint32_t rowCount, Visit visit) const;
     // How many words of a row have ever got a bit.
@@ -61,7 +61,7 @@ private:
 
     struct SPage {
         uint32_t words[kPageWords];
-        uint32_t usedWords; // a bit for each
+        uint32_t usedWords; // a bit for each word that isn't empty
     };
 
     uint32_t GetPageNumber(uint32_t row, uint32_t page) const {
@@ -74,9 +74,9 @@ private:
 
     uint32_t size_ = 0;
     uint32_t pagesPerRow_ = 0;
-    // By row and place in it. Page 0 stands for all that are empty.
+    // The page numbers of each row. Page 0 stands for all empty pages.
     uint32_t* pageNumbers_ = nullptr;
-    // Pages stay where they are when others are made.
+    // Pages are allocated in blocks, so that they stay where they are when others are made.
     Ktl::CDynamicArray<SPage*, CAllocator> blocks_;
     uint32_t pageCount_ = 0;
     bool hasFailed_ = false;

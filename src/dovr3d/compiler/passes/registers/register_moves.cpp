@@ -7,8 +7,8 @@ namespace Dovr3D {
 bool IsMove(const CVorn4LIRInstruction& instruction) {
     if (!instruction.IsCopy() && !instruction.IsSplit() && !instruction.IsJoin())
         return false;
-    // A scalar source spreads one element, an immediate has lost its registers, and a partial write
-    // reads more than it moves.
+    // The instruction does more than move if a scalar source spreads one element, if an immediate
+    // has lost its registers, or if a partial write reads more than it moves.
     const auto slots = instruction.ReadSlots();
     const bool isPlain = std::ranges::all_of(slots, [](const SReadSlot& slot) {
         return !slot.isScalar && !slot.isReplicatedVector && slot.swizzle == kIdentitySwizzle;

@@ -11,21 +11,22 @@
 
 namespace Dovr3D {
 
-// Positions count within ReadRegisters and WrittenRegisters.
+// Some registers that are moved together. Positions count within ReadRegisters and
+// WrittenRegisters.
 struct SRegisterMove {
     uint32_t read = 0;
     uint32_t written = 0;
     uint32_t count = 0;
 };
 
-// Copies, splits and joins that do nothing but move all they read.
+// Whether the instruction is a copy, split or join that does nothing but move all it reads.
 bool IsMove(const CVorn4LIRInstruction& instruction);
-// The source that stands in a message's payload from this register of a destination on. A count of
-// 0 when none begins there.
+// The source that stands in a message's payload from this register of a destination on. The move
+// has a count of 0 when none begins there.
 SRegisterMove FindPayloadMove(
     const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position);
 
-// A move for each value that the instruction moves.
+// Visits a move for each value that the instruction moves.
 template <class Visit>
 void ForEachMove(const CVorn4LIRInstruction& instruction, Visit visit) {
     if (IsMove(instruction)) {
@@ -52,7 +53,7 @@ void ForEachMove(const CVorn4LIRInstruction& instruction, Visit visit) {
     }
 }
 
-// The same for the old contents that a partial write keeps.
+// Does the same for the old contents that a partial write keeps.
 template <class Visit>
 void ForEachKeptValue(const CVorn4LIRInstruction& instruction, Visit visit) {
     const auto read = instruction.ReadSlots();

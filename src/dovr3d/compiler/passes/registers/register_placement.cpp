@@ -39,7 +39,7 @@ template <class Visit>
 void CRegisterPlacement::ForEachMeeting(uint32_t head, Visit visit) const {
     for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i) {
         graph_.ForEachNeighbour(head + i, [&](uint32_t neighbour) {
-            // What has no place is past the end, too.
+            // For a neighbour without a place `start` is past the end, too.
             const uint32_t start = assignment_.GetElement(neighbour) - i;
             if (start < mostRegisters_ && graph_.GetNode(neighbour).head != head)
                 visit(start);
@@ -62,7 +62,8 @@ std::optional<uint32_t> CRegisterPlacement::FindStart(
     const bool isOtherBank = bank != node.kNoBank && alignment != EAlignment::Any &&
                              (alignment == EAlignment::Odd) != (bank % 2 == 1);
     if (isOtherBank && file_ == ERegisterFile::Single) {
-        // No aligned start lies in this bank. The one beside it is as far from the others.
+        // The value can't begin at any register of this bank, as its registers are all odd or all
+        // even. The bank beside it is as far from the others.
         const bool hasOthers = graph_.GetPlatformDescriptor().renderCoreGeneration != kGeneration6;
         bank = hasOthers ? bank ^ 1 : node.kNoBank;
     }
@@ -104,7 +105,7 @@ void CRegisterPlacement::Assign(uint32_t head, uint32_t start) {
 
 // ---- Room for one more
 
-// In the order of their places.
+// Collects them in the order of their places.
 bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
     neighbourCount_ = 0;
     for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i) {
@@ -130,7 +131,7 @@ bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
     return true;
 }
 
-// Whether registers of both that interfere have the same place.
+// Whether a register of each, which interfere, have the same place.
 bool CRegisterPlacement::Collides(uint32_t head, uint32_t neighbour) const {
     const uint32_t start = assignment_.GetElement(head);
     const uint32_t neighbourStart = assignment_.GetElement(neighbour);
@@ -144,7 +145,7 @@ bool CRegisterPlacement::Collides(uint32_t head, uint32_t neighbour) const {
     return false;
 }
 
-// Tells the neighbours that have tables of a place that the value takes or leaves.
+// Brings the tables of the value's neighbours up to date when it takes or leaves a place.
 void CRegisterPlacement::CountPlace(uint32_t head, uint32_t start, int32_t change) {
     for (uint32_t i = 0; tableCount_ && i < graph_.GetNode(head).width; ++i) {
         graph_.ForEachNeighbour(head + i, [&](uint32_t reg) {
@@ -156,7 +157,8 @@ void CRegisterPlacement::CountPlace(uint32_t head, uint32_t start, int32_t chang
     }
 }
 
-// The same for the neighbour alone, of all that this attempt to make room has changed.
+// Brings the table of this neighbour alone up to date with all that the current attempt to make
+// room has changed.
 void CRegisterPlacement::CountAttempt(uint32_t neighbour, uint32_t head, int32_t change) {
     uint32_t* const meetings = GetMeetings(neighbour);
     const auto count = [&](uint32_t other, uint32_t start, int32_t itsChange) {
@@ -215,7 +217,8 @@ std::optional<uint32_t> CRegisterPlacement::MakeRoom(
     for (uint32_t start = 0; start + node.width <= limit; ++start) {
         if (!node.IsAligned(start))
             continue;
-        // Once the value has its place, those who collide with it look for another one.
+        // The value gets its place first; then the neighbours that collide with it look for another
+        // one.
         Assign(head, start);
         moveCount_ = 0;
         bool hasRoom = true;

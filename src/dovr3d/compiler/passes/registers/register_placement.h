@@ -14,7 +14,7 @@
 
 namespace Dovr3D {
 
-// In an assignment: the register has no place yet.
+// What an assignment says of a register that has no place yet.
 inline constexpr uint32_t kNotPlaced = 0xFFFFFFFF;
 
 // A kernel may use a file of twice the size, whose banks are twice as wide.
@@ -29,16 +29,16 @@ public:
     CRegisterPlacement(
         const CVorn4LIRInterferenceGraph& graph, ERegisterFile file, CRegisterList& assignment)
         : graph_(graph), file_(file), assignment_(assignment) {}
-    // No search goes beyond this many registers.
+    // `registerCount` is the largest number of registers that any search may use.
     uint32_t Initialize(uint32_t registerCount);
 
     struct SSearch {
         uint32_t limit = 0; // the value ends below it
         uint8_t bank = CVorn4LIRInterferenceGraphNode::kNoBank;
-        // Where the search begins; it goes round.
+        // Where the search begins. At the end it goes on from the first register.
         uint32_t firstStart = 0;
     };
-    // Where the value can begin.
+    // Answers where the value can begin.
     std::optional<uint32_t> FindRegister(uint32_t head, const SSearch& search);
     void Place(uint32_t head, uint32_t start);
     void RemoveAll();
@@ -47,7 +47,7 @@ public:
     // pinned ones. Answers where it begins now. On failure everything is where it was.
     std::optional<uint32_t> MakeRoom(
         uint32_t head, uint32_t limit, const CRegisters& pinned, bool usesBanks);
-    // Memory ran out while room was made: there might have been some.
+    // Whether memory ran out while room was made: there might have been some.
     bool HasFailed() const { return hasFailed_; }
 
 private:
@@ -60,8 +60,8 @@ private:
         uint32_t oldStart;
     };
 
-    // Both call visit(start) for each start at which a register of the value would meet one of
-    // another value, as often as there are such pairs.
+    // Both functions call visit(start) for each start at which a register of the value would meet
+    // one of another value that interferes with it, as often as there are such pairs.
     template <class Visit>
     void ForEachMeeting(uint32_t head, Visit visit) const;
     template <class Visit>
@@ -89,14 +89,15 @@ private:
     // Starts at which the value would meet a neighbour.
     CRegisterSet blocked_;
 
-    // While a value makes room: those beside it, and which of them have moved.
+    // What MakeRoom works on: the placed neighbours of the value, and which of them have moved.
     Ktl::CDynamicArray<SNeighbour, CAllocator> neighbours_;
     uint32_t neighbourCount_ = 0;
     Ktl::CDynamicArray<SMove, CAllocator> moves_;
     uint32_t moveCount_ = 0;
-    // Who is asked to move is asked again and again, and walking over all that lives beside it
-    // takes long. So it gets a table with how many registers it would meet at each start, which is
-    // kept up to date from then on. By head: the number of its table, counted from 1.
+    // A neighbour that is asked to move is asked again and again, and walking over all that lives
+    // beside it takes long. So it gets a table with how many registers it would meet at each start,
+    // which is kept up to date from then on. `tables_` has for each head the number of its table,
+    // counted from 1.
     CRegisterList tables_;
     CRegisterList meetings_;
     uint32_t tableCount_ = 0;

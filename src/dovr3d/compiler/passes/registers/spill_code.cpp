@@ -13,7 +13,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Its elements belong to no channel. Where it is not the payload's own, it may be spilled.
+// Whether the slot reads the thread's header. Its elements belong to no channel, and it may be
+// spilled where it is not the payload's own register.
 bool IsThreadHeader(const CVorn4LIRInstruction& reader, uint32_t slot) {
     using enum EInstructionKind;
     const EInstructionKind kind = reader.GetKind();
@@ -22,7 +23,7 @@ bool IsThreadHeader(const CVorn4LIRInstruction& reader, uint32_t slot) {
            (kind == Sync || kind == ComputeControl || (isMessage && reader.HasMessageHeader()));
 }
 
-// One instruction at a time gets its spill code.
+// Writes the spill code of one instruction after the other.
 class CSpillCode {
 public:
     CSpillCode(const SSpillPlan& plan, const CVorn4LIRInterferenceGraph& interference,
@@ -41,22 +42,22 @@ private:
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& writer);
     uint32_t FillSources(
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& reader);
-    // A table of the inputs' places doesn't know where a fill puts one, and cannot be filled
-    // channel by channel itself. Where either is spilled, a load gets a table of its own behind its
-    // fills.
+    // An input load looks up in a table where its inputs are. The table doesn't know where a fill
+    // puts an input, and cannot be filled channel by channel itself. Where either is spilled, the
+    // load gets a table of its own behind its fills.
     bool LeaveStaleInputTable(CVorn4LIRInstruction& reader);
     uint32_t MakeInputTable(
         CVorn4LIRBasicBlock& block, const CPosition& position, const CVorn4LIRInstruction& load);
-    // `home` is where the first of the flags lives, `half` to which half of the dispatch it belongs
-    // if the user sees both.
+    // `spilled` is the first flag's old number, by which its home is found. `half` is the half of
+    // the dispatch to which it belongs if the user sees both.
     uint32_t MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& position, ECommonOpcode opcode,
         const CVorn4LIRInstruction& user, std::span<const uint32_t> flags, uint32_t spilled,
         uint32_t half);
 
     SAccess DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LIRInstruction& user,
         uint32_t spilled, std::span<const uint32_t> registers, EChannelPlacement placement) const;
-    // Whether a fill should write all channels. In a loop its register would have to stay away from
-    // all that channels keep that have left, and functions may be called from a loop.
+    // Whether a fill should write all channels. In a loop its register would then have to stay away
+    // from all values of channels that have left the loop; and functions may be called from a loop.
     bool MayIgnoreMask(const CVorn4LIRBasicBlock& block) const {
         return isMainProgram_ && !block.nesting.loopDepth &&
                (plan_.knowsSiblings || !block.nesting.ifDepth);
@@ -110,7 +111,8 @@ uint32_t CSpillCode::StoreResults(
             continue;
         const uint32_t spilled = registers[0];
         Rename(registers);
-        // There is nothing in them yet.
+        // An instruction that only defines registers has put nothing into them that could be
+        // stored.
         if (writer.IsInit() && !isFlag && spilled >= symbols_.GetFirstVirtualRegister())
             continue;
         if (isFlag) {
@@ -158,7 +160,7 @@ uint32_t CSpillCode::FillSources(
         }
         SAccess access = DescribeAccess(
             block, reader, spilled, registers, interference_.GetNode(spilled).placement);
-        // Channels that do not run are read, too.
+        // The reader also looks at channels that do not run.
         access.ignoresMask |= isReadAsScalar || reader.IsNoMask() || reader.DependsOnNeighbours() ||
                               IsThreadHeader(reader, i);
         result = decomposer_.CreateFillRead(block, position, access);
@@ -211,7 +213,7 @@ auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LI
     // The width of a block read counts doublewords, not channels.
     if (user.GetKind() == EInstructionKind::ComputePointer)
         access.simdWidth = std::max(access.simdWidth, 8u);
-    // One register of a value of sixteen channels holds eight of them.
+    // A single register of a value of sixteen channels holds eight of them.
     const auto quarter =
         static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);
     if (access.simdWidth == 16 && registers.size() == 1) {
@@ -243,7 +245,7 @@ uint32_t CSpillCode::MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& posi
             reg = home++;
         const bool ignoresMask = isStore && WritesFlagsOfAllChannels(user);
         move->SetFlags(user.GetFlags() | (ignoresMask ? kNoMask : 0u));
-        // Also for a user that looks at eight of the sixteen bits.
+        // Flags move sixteen bits at a time, even for a user that looks at eight of them.
         move->RunInQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter() & 2);
         result = block.InsertInstruction(position, move);
         if (!Succeeded(result))

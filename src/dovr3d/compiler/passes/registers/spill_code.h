@@ -14,15 +14,15 @@ class CVorn4LIRInterferenceGraph;
 class CVorn4ShaderSymbolTable;
 class IShaderDecomposer;
 
-// By register.
+// Which registers are spilled, and where to.
 struct SSpillPlan {
     CRegisterSet spilled;
-    // Those of them that somebody reads. What nobody reads is not kept.
+    // The spilled registers that somebody reads. The others are not kept at all.
     CRegisterSet read;
-    // Of a general register: its slot in the thread's scratch memory. Of a flag: the first of the
+    // For a general register, its slot in the thread's scratch memory; for a flag, the first of the
     // general registers that keep it.
     CRegisterList homes;
-    // The blocks know what lives in their dominator siblings.
+    // Whether the blocks know what lives in their dominator siblings.
     bool knowsSiblings = false;
 };
 

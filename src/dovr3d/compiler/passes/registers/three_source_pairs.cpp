@@ -99,7 +99,8 @@ uint32_t CVorn4ThreeSourcePairGraph::Build(const CVorn4LIRControlFlowGraph& grap
         }
     }
 
-    // From the counts to where the partners begin; filling them in moves that to their end.
+    // Turns the counts into the places where each register's partners begin. Filling the partners
+    // in moves these places to their ends.
     uint32_t begin = 0;
     for (uint32_t& end : ends_)
         begin += std::exchange(end, begin);

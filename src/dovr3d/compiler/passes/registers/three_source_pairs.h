@@ -20,7 +20,7 @@ struct SThreeSourcePair {
     uint32_t first = 0;
     uint32_t second = 0;
 };
-// None for instructions that read their sources one after the other.
+// Answers none for instructions that read their sources one after the other.
 std::optional<SThreeSourcePair> GetThreeSourcePair(const CVorn4LIRInstruction& instruction);
 
 class CVorn4ThreeSourcePairGraph {
@@ -30,11 +30,12 @@ public:
     uint32_t Build(const CVorn4LIRControlFlowGraph& graph, const SPlatformDescriptor& descriptor,
         uint32_t firstVirtualRegister, uint32_t registerCount);
 
-    // Those with many partners first, and each part in ascending order.
+    // The registers that are in pairs: those with many partners first, each part in ascending
+    // order.
     std::span<const uint32_t> GetRegisters() const {
         return {registers_.begin(), registers_.end()};
     }
-    // One for each pair, so a register may stand here several times.
+    // One partner for each pair, so a register may stand here several times.
     std::span<const uint32_t> GetPartners(uint32_t reg) const;
 
 private:
@@ -42,7 +43,8 @@ private:
 
     CRegisters registers_;
     CRegisters partners_;
-    // By register: where its partners end. They begin where those of the register before it end.
+    // For each register where its partners end. They begin where those of the register before it
+    // end.
     CRegisters ends_;
 };
 

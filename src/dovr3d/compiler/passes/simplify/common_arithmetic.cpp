@@ -47,7 +47,7 @@ bool CanSaturateResult(const CVorn4LIRInstruction& instruction) {
     else if (instruction.GetKind() == EInstructionKind::ChannelParallelAlu)
         type =
             GetParallelOperation(static_cast<EParallelOpcode>(instruction.GetOpcode())).resultType;
-    // Functions don't clamp.
+    // Mathematical functions don't clamp.
     return type == EUType::F && !instruction.IsExtendedMath() && !instruction.IsPredicated();
 }
 

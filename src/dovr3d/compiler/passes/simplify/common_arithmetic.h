@@ -30,37 +30,37 @@ inline constexpr SCommonOperation kDoubleAdd = {EAluOpcode::DADD, EParallelOpcod
 inline constexpr SCommonOperation kDoubleMultiply = {EAluOpcode::DMUL, EParallelOpcode::DMUL};
 inline constexpr SCommonOperation kDoubleMultiplyAdd = {EAluOpcode::DMAD, EParallelOpcode::DMAD};
 
-// Reads vectors, whose components have swizzles.
+// Whether the instruction works on vectors, whose components have swizzles.
 bool IsVectorInstruction(const CVorn4LIRInstruction& instruction);
-// False for null.
+// Answers false for null.
 bool Computes(const CVorn4LIRInstruction* instruction, const SCommonOperation& operation);
 
-// Chooses one of two values for each single channel, by a flag.
+// Whether the instruction chooses one of two values for each single channel, by a flag.
 bool IsSerialSelect(const CVorn4LIRInstruction& instruction);
 
-// Result 0 is written in every channel, as it was computed.
+// Whether result 0 is written in every channel, as it was computed.
 bool IsPlainResult(const CVorn4LIRInstruction& instruction);
-// Whether it can clamp all that it writes, as a float.
+// Whether the instruction can clamp all that it writes, as a float.
 bool CanSaturateResult(const CVorn4LIRInstruction& instruction);
-// The source is neither negated nor absolute.
+// Whether the source is neither negated nor absolute.
 bool IsUnmodified(const CVorn4LIRInstruction& instruction, uint32_t source);
-// The same of registers, of which each channel reads its own element.
+// Whether, besides, the source is in registers of which each channel reads its own element.
 bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source);
 
-// Both run in the same channels of the dispatch, so that one can do the other's work.
+// Whether both run in the same channels of the dispatch, so that one can do the other's work.
 bool CoverSameChannels(const CVorn4LIRInstruction& first, const CVorn4LIRInstruction& second);
 
-// What does not follow from the operands: which channels run, and what the analyses found.
+// Copies what does not follow from the operands: which channels run, and what the analyses found.
 void CopyPassState(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to);
 
-// All that a source is: registers or immediate, swizzle and modifiers. 2 when the register counts
-// differ.
+// Copies all that a source is: registers or immediate, swizzle and modifiers. Answers 2 when the
+// register counts differ.
 uint32_t CopyOperand(const CVorn4LIRInstruction& from, uint32_t fromSource,
     CVorn4LIRInstruction& to, uint32_t toSource);
 
-// Has an instruction that the table knows read other registers in one of its sources, and in turn
-// write others. Only what changes is looked up: constants have many readers. 2 when the register
-// counts differ.
+// These two have an instruction that the table knows read other registers in one of its sources, or
+// write others. Only what changes is looked up, as constants have many readers. They answer 2 when
+// the register counts differ.
 uint32_t ReplaceReads(CVorn4LIRInstruction& reader, std::span<uint32_t> source,
     std::span<const uint32_t> registers, CVorn4SSAMappingTable& table);
 uint32_t ReplaceResult(CVorn4LIRInstruction& writer, std::span<const uint32_t> registers,

@@ -27,8 +27,8 @@ private:
         uint32_t count = 0;
         uint32_t simdWidth = 0;
     };
-    // The single copies from here on that together copy what is read as a group; none when one is
-    // missing.
+    // Finds single copies, from the position on, that together copy what is read as a group.
+    // Answers an empty group when one of them is missing.
     SGroup FindGroup(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
 
     void Raise(uint32_t reg, uint32_t width);
@@ -44,7 +44,7 @@ private:
     const CKernelFunctions& functions_;
     const ECopyWidening widening_;
     const uint32_t simdWidth_;
-    // Of the widest source that reads the register, in registers.
+    // For each register how many registers the widest source has that reads it.
     Ktl::CDynamicArray<uint8_t, CAllocator> widths_;
     bool hasChanged_ = false;
     bool hasFailed_ = false;
@@ -71,7 +71,8 @@ uint32_t CCopyWidening::Run(uint32_t registerCount) {
                 }
             });
         } while (hasChanged_);
-        // Widened copies read groups themselves, and so may what their sources were copied from.
+        // A widened copy reads a group itself, so the copies that wrote its sources may be widened
+        // next.
         ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool isMainProgram) {
             for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
                 const bool isCandidate =

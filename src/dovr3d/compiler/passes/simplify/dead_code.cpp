@@ -18,7 +18,7 @@ bool IsDead(const CVorn4LIRInstruction& instruction, const CVorn4SSAMappingTable
            std::ranges::none_of(written, [&](uint32_t reg) { return table.GetUseCount(reg) != 0; });
 }
 
-// From the last instruction to the first: what only a dead one reads dies in the same walk.
+// Goes from the last instruction to the first: what only a dead one reads dies in the same walk.
 void EliminateDeadCode(CVorn4LIRBasicBlock& block) {
     CInstructionList& instructions = block.GetInstructions();
     for (CVorn4LIRBasicBlock::CPosition next = instructions.End(); next != instructions.Begin();) {

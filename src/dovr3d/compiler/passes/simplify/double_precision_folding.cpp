@@ -25,7 +25,8 @@ uint32_t FindOriginalRegister(const CVorn4SSAMappingTable& table, uint32_t reg) 
     }
 }
 
-// The instruction of this kind that has the registers' values as its destination.
+// The instruction of this kind whose destination `destination` is these registers, seen past
+// copies.
 const CVorn4LIRInstruction* FindWriter(const CVorn4SSAMappingTable& table,
     std::span<const uint32_t> registers, EInstructionKind kind, uint32_t destination) {
     const CVorn4LIRInstruction* const writer =

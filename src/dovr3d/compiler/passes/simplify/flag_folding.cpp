@@ -53,8 +53,8 @@ struct SFlag {
     bool isInverted;
 };
 
-// The flag that an instruction reads may say whether bits of a comparison's result are set. As it
-// has all or none, this is what the comparison's flag says.
+// The flag that an instruction reads may come from a test whether bits of a comparison's result are
+// set. As that result has all bits or none, the comparison's own flag says the same.
 std::optional<SFlag> FindTestedFlag(
     const CVorn4SSAMappingTable& table, const CVorn4LIRInstruction& reader) {
     const CVorn4CSComparisonInstruction* const test =
@@ -71,7 +71,7 @@ std::optional<SFlag> FindTestedFlag(
     const bool selectsBits = bits && bits->GetKind() == EInstructionKind::ChannelSerialAlu &&
                              bits->Is(EAluOpcode::AND) && IsPlainResult(*bits) &&
                              bits->IsImmediate(1) && IsPlainRegister(*bits, 0);
-    // The smallest floats count as 0.
+    // Denormal floats count as 0 in the test.
     if (!selectsBits || !(isFloat ? IsFloatNotZero(bits->GetImmediate(1)) : bits->GetImmediate(1)))
         return std::nullopt;
     const CVorn4CSComparisonInstruction* const comparison = FindComparison(table, *bits, 0);
@@ -147,7 +147,7 @@ SCompare Describe(const CVorn4LIRInstruction* instruction) {
     return {};
 }
 
-// One component for the whole vector, or each for itself.
+// Whether the swizzle selects one component for the whole vector, or each for itself.
 bool IsUsualSwizzle(uint32_t swizzle) {
     return swizzle == kIdentitySwizzle || IsReplicated(swizzle);
 }
@@ -193,8 +193,8 @@ uint32_t FoldComparisonIntoBranch(
 
 namespace {
 
-// A branch for all channels together also looks at those that are switched off. There the flags may
-// differ.
+// Whether the reader is a branch for all channels together. It also looks at those that are
+// switched off, where the flags may differ.
 bool ReadsAllChannels(const CVorn4LIRInstruction& reader) {
     return reader.GetKind() == EInstructionKind::FlowControl &&
            static_cast<const CVorn6CommonFlowControlInstruction&>(reader).IsAllChannels();
@@ -202,7 +202,7 @@ bool ReadsAllChannels(const CVorn4LIRInstruction& reader) {
 
 uint32_t ReplaceFlagReaders(
     uint32_t oldFlag, uint32_t newFlag, CVorn4SSAMappingTable& table, bool& changed) {
-    // From the last one on: whoever reads the new flag leaves the list.
+    // Goes from the last reader to the first, as a reader that gets the new flag leaves the list.
     for (uint32_t i = table.GetUseCount(oldFlag); i--;) {
         CVorn4LIRInstruction& reader = *table.GetUse(oldFlag, i);
         if (ReadsAllChannels(reader))
@@ -248,7 +248,7 @@ bool FindsFirstConstant(const CVorn4SSAMappingTable& table,
     }
 }
 
-// The comparison with the same flag as this one, which writes nothing else.
+// The comparison that has already made the flag that this one would make. Null if there is none.
 const CVorn4CSComparisonInstruction* FindEqualFlag(
     const CVorn4SSAMappingTable& table, const CVorn4CSComparisonInstruction& comparison) {
     const CVorn4LIRInstruction* const compared =

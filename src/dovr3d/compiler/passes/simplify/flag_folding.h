@@ -17,7 +17,8 @@ class CVorn6CommonFlowControlInstruction;
 uint32_t FoldComparisonIntoBranch(
     const CVorn6CommonFlowControlInstruction& branch, CReplacement& replacement);
 
-// Where the flag was made by testing bits of a comparison's result, both read the comparison's own.
+// Where a flag was made by testing bits of a comparison's result, these two read the comparison's
+// own flag.
 uint32_t FoldBranchCondition(
     CVorn6CommonFlowControlInstruction& branch, CVorn4SSAMappingTable& table, bool& changed);
 uint32_t FoldSelectCondition(

@@ -32,7 +32,8 @@ uint32_t PropagateImmediates(CVorn4LIRBasicBlock& block, CVorn4RegImmedMap& know
 
 uint32_t PropagateImmediates(CVorn4LIRControlFlowGraph& graph) {
     CVorn4RegImmedMap known;
-    // Reverse postorder: a value is known before it is read, but for what comes around a loop.
+    // In reverse postorder each value is known before it is read, but for those that come around a
+    // loop.
     for (uint32_t i = graph.forwardPostorder.GetSize(); i--;) {
         CVorn4LIRBasicBlock* const block =
             graph.FindBlockById(graph.forwardPostorder.GetElement(i));

@@ -25,7 +25,7 @@ private:
     uint32_t PropagateSerialMoves(CVorn4LIRInstruction& instruction);
     uint32_t PropagateParallelMoves(CVorn4LIRInstruction& instruction);
 
-    // The instruction reads what was moved to its source.
+    // These have the instruction read what was moved to its source.
     uint32_t ReadSerialMove(CVorn4LIRInstruction& reader, uint32_t source);
     uint32_t ReadParallelMove(CVorn4LIRInstruction& reader, uint32_t source);
     uint32_t KeepParallelMove(CVorn4LIRInstruction& reader, uint32_t source);
@@ -33,7 +33,7 @@ private:
         CVorn4LIRInstruction& reader, uint32_t source, CVorn4LIRInstruction& move, uint8_t swizzle);
     uint32_t ReadRegisters(CVorn4LIRInstruction& reader, uint32_t source,
         CVorn4LIRInstruction& move, std::span<const uint32_t> registers);
-    // What computes the moved value writes it where the move would.
+    // These have the instruction that computes the moved value write it where the move would.
     uint32_t ReplaceByProducer(CVorn4LIRInstruction& move);
     uint32_t ForwardScalar(CVorn4LIRBasicBlock::CPosition& position);
 
@@ -82,7 +82,7 @@ CVorn4LIRInstruction* CMovePropagation::FindMove(
 
 uint32_t CMovePropagation::ReadMovedValue(
     CVorn4LIRInstruction& reader, uint32_t source, CVorn4LIRInstruction& move, uint8_t swizzle) {
-    // A magnitude has no use for another sign.
+    // A reader that takes the magnitude has no use for the move's modifiers.
     if (!reader.IsSourceAbsolute(source)) {
         reader.SetSourceAbsolute(source, move.IsSourceAbsolute(0));
         reader.SetSourceNegate(source, reader.IsSourceNegated(source) != move.IsSourceNegated(0));
@@ -150,7 +150,7 @@ uint32_t CMovePropagation::ReplaceByProducer(CVorn4LIRInstruction& move) {
         !producer->IsFixedRegisterWrittenSlot(0) &&
         std::ranges::equal(producer->DestinationRegisters(0), registers) &&
         std::ranges::all_of(registers, [&](uint32_t reg) { return table_.GetUseCount(reg) == 1; });
-    // These give a register its name.
+    // These instructions must write the register that they name.
     if (!isOwnValue || producer->IsInit() || producer->IsFunction() ||
         producer->HasFixedRegisters())
         return kSuccess;
@@ -195,7 +195,7 @@ uint32_t CMovePropagation::ReadParallelMove(CVorn4LIRInstruction& reader, uint32
         ComposeSwizzles(slot.swizzle, move->Source(0).swizzle, GetResultComponents(reader));
     const bool needsIdentity = reader.IsExtendedMath() &&
                                block_.GetKernel().descriptor.renderCoreGeneration == kGeneration6;
-    // Doubles are pairs of components.
+    // A swizzle would have to move both components of a double.
     const bool canSwizzle = reader.IsDoublePrecision()
                                 ? move->Source(0).swizzle == kIdentitySwizzle
                                 : !needsIdentity || swizzle == kIdentitySwizzle;
@@ -210,7 +210,7 @@ uint32_t CMovePropagation::KeepParallelMove(CVorn4LIRInstruction& reader, uint32
         return kSuccess;
     if (const auto kept = GetKeptValue(*move, components); !kept.empty())
         return ReadRegisters(reader, source, *move, kept);
-    // An old value is copied as it is.
+    // An old value is copied as it is, without swizzle or modifiers.
     const bool isPlainCopy =
         !(components & ~move->Destination(0).GetEffectiveMask()) && IsPlainRegister(*move, 0) &&
         move->Source(0).count == reader.Source(source).count &&

@@ -56,7 +56,7 @@ uint32_t CMultiplyAddFusion::Run() {
 bool CMultiplyAddFusion::CanFuse() const {
     const auto first = sum_.SourceRegisters(0);
     const auto second = sum_.SourceRegisters(1);
-    // When both terms are the product, it is needed all the same.
+    // If both terms are the product, it has to be computed all the same.
     return !sum_.IsPredicated() && !first.empty() && !second.empty() &&
            std::ranges::find_first_of(first, second) == first.end() &&
            KeepsVectorReplication(table_, sum_, 0) && KeepsVectorReplication(table_, sum_, 1);
@@ -71,7 +71,7 @@ bool CMultiplyAddFusion::CanFuse(const SDefinition& product) const {
            KeepsVectorReplication(table_, *producer, 1) && !IsReadElsewhere(product);
 }
 
-// The product then has to be computed anyway.
+// Whether others need the product, so that it has to be computed anyway.
 bool CMultiplyAddFusion::IsReadElsewhere(const SDefinition& product) const {
     const CVorn4LIRInstruction& producer = *product.producer;
     const uint32_t reg = producer.DestinationRegisters(0)[0];

@@ -9,7 +9,7 @@ namespace Dovr3D {
 class CReplacement;
 class CVorn4LIRInstruction;
 
-// Leaves the replacement empty when it does not apply.
+// Leaves the replacement empty when the rule does not apply.
 uint32_t FuseMultiplyAdd(const CVorn4LIRInstruction& sum, CReplacement& replacement);
 
 } // namespace Dovr3D

@@ -40,7 +40,8 @@ private:
 };
 
 bool CPartialWriteMerge::CanMerge() const {
-    // What the second write does not keep, nobody needs: the first one is then dead code.
+    // Nobody needs components that the second write does not keep: the first write is then dead
+    // code.
     const uint8_t kept = second_.Source(GetOldValue(second_)).neededMask;
     if ((firstMask_ & secondMask_) || (firstMask_ & ~kept) || !HaveSameOperation())
         return false;
@@ -57,7 +58,8 @@ bool CPartialWriteMerge::CanMerge() const {
 bool CPartialWriteMerge::HaveSameOperation() const {
     const auto fixed = first_.ReadSlots().first(first_.GetFixedSourceCount());
     const auto otherFixed = second_.ReadSlots().first(second_.GetFixedSourceCount());
-    // Which component of a flag decides must not depend on the write.
+    // Each component must read its own component of a flag, so that the same one decides whichever
+    // write it belongs to.
     const auto isSameFlag = [&](const SReadSlot& slot, const SReadSlot& other) {
         return slot.swizzle == kIdentitySwizzle && other.swizzle == kIdentitySwizzle &&
                std::ranges::equal(first_.RegistersOf(slot), second_.RegistersOf(other));
@@ -79,7 +81,7 @@ bool CPartialWriteMerge::HaveSameSource(uint32_t source) const {
            slot.subRegister == other.subRegister &&
            first_.IsSourceNegated(source) == second_.IsSourceNegated(source) &&
            first_.IsSourceAbsolute(source) == second_.IsSourceAbsolute(source) &&
-           // There, functions know no swizzles.
+           // On generation 6 mathematical functions know no swizzles.
            !(isGeneration6 && first_.IsExtendedMath() && GetSwizzle(source) != kIdentitySwizzle) &&
            FindsSameValue(source);
 }
@@ -136,7 +138,7 @@ uint32_t CPartialWriteMerge::Merge() {
     });
 }
 
-// One vector, of which it leaves components alone.
+// Whether the instruction writes one vector and leaves some of its components alone.
 bool IsPartialWrite(const CVorn4LIRInstruction& instruction) {
     return instruction.GetDestinationCount() == 1 && !instruction.GetFixedDestinationCount() &&
            instruction.GetAddedSourceCount() == 1 && !instruction.GetAddedFixedSourceCount() &&

@@ -9,8 +9,8 @@ namespace Dovr3D {
 class CVorn4CPALUInstruction;
 class CVorn4SSAMappingTable;
 
-// Lets the only reader of the write do its work, too. The write is then out of the mapping table,
-// and the caller removes it.
+// Lets the write's only reader do the write's work, too. The write is then out of the mapping
+// table, and the caller removes it.
 uint32_t MergePartialWrites(
     CVorn4CPALUInstruction& write, CVorn4SSAMappingTable& table, bool& merged);
 

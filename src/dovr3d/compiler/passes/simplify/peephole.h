@@ -2,8 +2,8 @@
 // had for less: comparisons that only feed a branch, a discard or a select, powers, roots and
 // multiply-adds written out in steps, vectors computed in parts.
 //
-// In SSA form. What loses its last reader stays: the caller removes dead code when `changed` was
-// set; it is never cleared here.
+// In SSA form. Instructions that lose their last reader stay: the caller removes dead code when
+// `changed` was set; it is never cleared here.
 #pragma once
 
 #include <cstdint>

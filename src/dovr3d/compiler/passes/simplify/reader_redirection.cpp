@@ -56,7 +56,7 @@ uint32_t CReaderRedirection::RedirectReaders(CVorn4LIRInstruction& write) {
     if (registers.empty())
         return kSuccess;
     const uint32_t old = registers[0];
-    // From the last one on: those that are redirected leave the list.
+    // Goes from the last reader to the first, as those that are redirected leave the list.
     for (uint32_t i = table_.GetUseCount(old); i--;) {
         CVorn4LIRInstruction& reader = *table_.GetUse(old, i);
         if (&reader == &write || !RunsBehind(reader, write))
@@ -69,8 +69,8 @@ uint32_t CReaderRedirection::RedirectReaders(CVorn4LIRInstruction& write) {
 
 bool CReaderRedirection::RunsBehind(
     const CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) const {
-    // Phis read at the end of other blocks. In channels that are switched off there is nothing but
-    // the old value.
+    // Phis read at the end of other blocks. A reader that ignores the mask must not read what a
+    // masked write left: in channels that are switched off that has only the old value.
     return !reader.IsPhi() && reader.GetDestinationCount() == 1 &&
            !written_.IsSet(reader.DestinationRegisters(0)[0]) &&
            (write.IsNoMask() || !reader.IsNoMask()) &&
@@ -84,14 +84,14 @@ uint32_t CReaderRedirection::Redirect(CVorn4LIRInstruction& reader, CVorn4LIRIns
         const uint8_t components =
             isOldValue ? reader.Source(i).neededMask : GetReadComponents(reader, i);
         const auto registers = reader.SourceRegisters(i);
-        // The write leaves alone all that its mask leaves out. What it was given is not looked at:
-        // a component that was dead must not come to life.
+        // The write leaves alone all components outside its write mask. What of the mask is alive
+        // is not looked at: a component that was dead must not come to life.
         SReadSlot& old = write.Source(write.GetSourceCount() - 1);
         if (!components || (components & write.Destination(0).writeMask) ||
             old.count != write.Destination(0).count ||
             !std::ranges::equal(write.RegistersOf(old), registers))
             continue;
-        // Behind the write nobody may have needed them yet.
+        // Perhaps nobody behind the write has needed these components of the old value yet.
         old.neededMask |= components;
         result = ReplaceReads(reader, registers, write.DestinationRegisters(0), table_);
     }

@@ -1,5 +1,5 @@
-// After a partial write, whoever reads components that it kept reads them from its result. The old
-// value then ends there, and both can share a register.
+// After a partial write, whoever reads components that the write kept reads them from its result.
+// The old value then ends there, and both can share a register.
 //
 // In SSA form, with the immediate dominators and passState.block of every instruction up to date.
 #pragma once

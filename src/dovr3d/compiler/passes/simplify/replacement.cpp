@@ -105,7 +105,8 @@ uint32_t CReplacement::CreateMove(
         return kInvalidRequest;
     const bool isImmediate = !from.Source(fromSource).count;
     const bool isVector = IsVectorInstruction(*successor_);
-    // One element for all channels needs one register, but whichever channels run.
+    // A single element for all channels needs one register only, but must be there whichever
+    // channels run.
     const bool isScalar = from.Source(fromSource).isScalar && successor_->AcceptsCopyPropagation();
     const uint32_t width = isScalar ? 8 : successor_->GetSimdWidth();
     const uint32_t count = isScalar ? 1 : successor_->Source(source).count;
@@ -140,7 +141,7 @@ uint32_t CReplacement::CreateMove(
 }
 
 uint32_t CReplacement::Install(CVorn4LIRBasicBlock::CPosition& position) {
-    // What stands before the old instruction does no harm should the next one fail.
+    // If a later insertion fails, the instructions in front of the old one do no harm.
     const auto insert = [&](CVorn4LIRInstruction*& instruction) {
         return block_.InsertNewInstruction(position, std::exchange(instruction, nullptr));
     };

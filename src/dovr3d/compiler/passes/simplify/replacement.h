@@ -24,11 +24,12 @@ public:
     const CVorn4SSAMappingTable& GetSSAMappingTable() const { return block_.GetSSAMappingTable(); }
     bool IsEmpty() const { return !successor_; }
 
-    // Makes the instruction that stands in for this one. It has its result, old values, channels
-    // and flags; its sources are still to be set. For instructions without a predicate.
+    // Makes the instruction that stands in for the replaced one. It takes over the result, old
+    // values, channels and flags; its sources are still to be set. For instructions without a
+    // predicate.
     uint32_t Create(const CVorn4LIRInstruction& replaced, const SCommonOperation& operation);
     CVorn4LIRInstruction& GetSuccessor() const { return *successor_; }
-    // The same for a branch, whose sources have this many registers each.
+    // Does the same for a branch, whose sources have this many registers each.
     uint32_t CreateBranch(const CVorn6CommonFlowControlInstruction& replaced, ECommonOpcode opcode,
         uint32_t registerCount, CVorn6CommonFlowControlInstruction*& out);
 
@@ -37,7 +38,7 @@ public:
     uint32_t SetFunctionSource(
         uint32_t source, const CVorn4LIRInstruction& from, uint32_t fromSource, uint8_t swizzle);
 
-    // Puts all into the block; the position then is that of the successor.
+    // Puts all instructions into the block; the position then is that of the successor.
     uint32_t Install(CVorn4LIRBasicBlock::CPosition& position);
 
 private:

@@ -10,14 +10,15 @@ namespace Dovr3D {
 
 namespace {
 
-// Does nothing but clamp the value.
+// Whether the instruction does nothing but clamp a value.
 bool IsSaturatingMove(const CVorn4LIRInstruction& instruction) {
     return instruction.GetKind() == EInstructionKind::ChannelSerialAlu &&
            Computes(&instruction, kMove) && instruction.IsDestinationSaturated(0) &&
            !instruction.IsPredicated() && IsPlainRegister(instruction, 0);
 }
 
-// What computes the moved value and can clamp it; null when others need the value as it is.
+// The instruction that computes the moved value and can clamp it; null when others need the value
+// as it is.
 CVorn4LIRInstruction* FindProducer(
     const CVorn4SSAMappingTable& table, const CVorn4LIRInstruction& move) {
     const auto registers = move.SourceRegisters(0);
@@ -26,7 +27,7 @@ CVorn4LIRInstruction* FindProducer(
                           std::ranges::equal(producer->DestinationRegisters(0), registers);
     if (!isResult || Computes(producer, kMove))
         return nullptr;
-    // A sum of integers that saturates is not between 0 and 1 for that.
+    // Integer sums that saturate are out: that doesn't bring them between 0 and 1.
     if (producer->GetKind() != EInstructionKind::ChannelSerialAlu || !CanSaturateResult(*producer))
         return nullptr;
     if (producer->IsDestinationSaturated(0))
@@ -43,7 +44,7 @@ CVorn4LIRInstruction* FindProducer(
 // Has the readers of the move read what it moves.
 uint32_t RedirectReaders(const CVorn4LIRInstruction& move, CVorn4SSAMappingTable& table) {
     const auto results = move.DestinationRegisters(0);
-    // From the last one on: those that are redirected leave the list.
+    // Goes from the last reader to the first, as those that are redirected leave the list.
     for (uint32_t i = table.GetUseCount(results[0]); i--;) {
         CVorn4LIRInstruction& reader = *table.GetUse(results[0], i);
         // The values that a phi merges share a register in the end: they must not live longer than

@@ -14,7 +14,8 @@ namespace {
 
 constexpr uint8_t kX = 1;
 
-// The instruction that computes component x of a register, and nothing else, for the move alone.
+// The instruction that computes component x of the moved register and nothing else, for no other
+// reader than the move.
 CVorn4CPALUInstruction* FindProducer(
     const CVorn4SSAMappingTable& table, const CVorn4CPALUInstruction& move) {
     if (!IsPlainRegister(move, 0) || move.IsPredicated() || GetReadComponents(move, 0) != kX)
@@ -36,7 +37,7 @@ CVorn4CPALUInstruction* FindProducer(
                : nullptr;
 }
 
-// What the new instruction writes, and what it keeps of which register.
+// Which components the new instruction writes, and which it keeps of the old register.
 struct SResult {
     uint8_t mask = 0;
     uint8_t keptMask = 0;

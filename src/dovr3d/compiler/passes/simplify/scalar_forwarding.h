@@ -9,8 +9,8 @@ class CReplacement;
 class CVorn4CPALUInstruction;
 class CVorn4LIRInstruction;
 
-// Fills the replacement for the move when its value has no other reader, and answers in `forwarded`
-// what computed it. It is left empty when the rule does not apply.
+// Fills the replacement for the move when the moved value has no other reader; `forwarded` gets the
+// instruction that computed it. The replacement is left empty when the rule does not apply.
 uint32_t ForwardScalarIntoMove(const CVorn4CPALUInstruction& move, CReplacement& replacement,
     CVorn4LIRInstruction*& forwarded);
 

@@ -11,8 +11,8 @@ namespace Dovr3D {
 
 namespace {
 
-// The old value that stands behind these registers, if they hold the result of a partial write and
-// the components were not among those written.
+// The registers with the old value, if these hold the result of a partial write that left the
+// components alone.
 std::span<const uint32_t> FindOldValue(
     const CVorn4SSAMappingTable& table, std::span<const uint32_t> registers, uint8_t components) {
     const CVorn4LIRInstruction* const write =

@@ -29,8 +29,8 @@ bool HasSameResults(const CVorn4LIRInstruction& first, const CVorn4LIRInstructio
         &SWrittenSlot::count);
 }
 
-// Two moves of constants, the second of which changes only some channels of what the first one
-// wrote. They share a register as long as nobody comes between them.
+// Whether these are two moves of constants, the second of which changes only some channels of what
+// the first one wrote. They share a register as long as nobody comes between them.
 bool BeginsSelection(CVorn4LIRInstruction& move, CVorn4LIRInstruction& next) {
     if (!move.IsMoveImmediate() || !next.IsMoveImmediate() || !next.IsPredicated())
         return false;
@@ -55,7 +55,7 @@ private:
     uint32_t NumberBlock(CBlock& block) {
         if (!known_.OpenScope())
             return kOutOfMemory;
-        // What meets other values here should share a register with them; the more it is used
+        // The values that meet in a phi should share a register. The more readers such a value gets
         // further on, the less it can.
         for (const CVorn4LIRInstruction* phi : block.GetPhis()) {
             for (const uint32_t reg : phi->ReadRegisters())
@@ -73,7 +73,8 @@ private:
             if (!Succeeded(result))
                 return result;
         }
-        // Some are the same only as long as the same channels run, and flags are few.
+        // Some values are the same only as long as the same channels run, and flags are few: the
+        // table forgets both at the block's end.
         for (const CVorn4LIRInstruction* instruction : block.GetInstructions()) {
             if (instruction->IsValueNumberingCandidate() &&
                 !instruction->IsFullValueNumberingCandidate())
@@ -82,8 +83,9 @@ private:
         return kSuccess;
     }
 
-    // For the few instructions between a change of the rounding mode and its end: they may look
-    // like others and yet compute something else. Each such change stands in a block of its own.
+    // Whether the block runs with another rounding mode than the usual one. Its instructions may
+    // look like others and yet compute something else. Each change of the mode stands in a block of
+    // its own.
     bool NotesOtherRounding(const CBlock& block) {
         using enum ECommonOpcode;
         const CVorn4LIRInstruction* const last = block.GetLastInstruction();
@@ -123,7 +125,7 @@ private:
                    ? Rename(instruction.WrittenRegisters(), instruction.ReadRegisters())
                    : result;
     }
-    // A value of several registers must still have them in a row.
+    // The originals of a value of several registers must lie in a row, too.
     void ReadOriginals(std::span<uint32_t> value) const {
         for (size_t i = 1; i < value.size(); ++i) {
             if (GetOriginal(value[i]) != GetOriginal(value[0]) + i)
@@ -162,7 +164,8 @@ private:
         return result;
     }
 
-    // In the place of the instruction, for those who were visited before it: phis, as a rule.
+    // Puts copies in the place of the instruction, for readers that were visited before it: phis,
+    // as a rule.
     uint32_t InsertCopies(
         CBlock& block, const CPosition& position, const CVorn4LIRInstruction& earlier) {
         const CVorn4LIRInstruction& instruction = **position;
@@ -203,7 +206,7 @@ private:
     CVorn4LIRValueNumberingHashTable known_;
     CValueNumberingKey key_;
     CRegisterSet roundsDifferently_; // by block id
-    // For a register that holds a copy of another one the number of that, plus 1.
+    // For a register that is a copy of another one: the other one's number plus 1.
     Ktl::CDynamicArray<uint32_t, CAllocator> originals_;
 };
 

@@ -19,7 +19,7 @@ class CVorn4LIRInstruction;
 
 class CValueNumberingKey {
 public:
-    // False for an instruction without a key, and for one that does not fit into it.
+    // Answers false for an instruction that has no key, or one that is too long.
     bool Describe(const CVorn4LIRInstruction& instruction);
 
     uint64_t GetHash() const;
@@ -32,7 +32,7 @@ private:
 
 class CVorn4LIRValueNumberingHashTable {
 public:
-    // How many instructions there may be at most.
+    // `instructionCount` is how many instructions there may be at most.
     explicit CVorn4LIRValueNumberingHashTable(uint32_t instructionCount)
         : instructions_(instructionCount) {}
 
@@ -40,9 +40,9 @@ public:
     bool OpenScope() { return entries_.Push(kScopeStart); }
     void CloseScope();
 
-    // Null when no instruction with this key is known.
+    // Answers null when no instruction with this key is known.
     CVorn4LIRInstruction* Lookup(const CValueNumberingKey& key) const;
-    // For a key that was not found. False when memory ran out.
+    // Enters an instruction whose key was not found. False when memory ran out.
     bool Insert(const CValueNumberingKey& key, CVorn4LIRInstruction* instruction);
     void Remove(const CVorn4LIRInstruction& instruction);
 
@@ -54,7 +54,8 @@ private:
     static constexpr SEntry kScopeStart = {0, true};
 
     Ktl::CHashTable<uint64_t, CVorn4LIRInstruction*, CAllocator> instructions_;
-    // Of all open scopes, the newest first. Some may have been removed since.
+    // The hashes entered in all open scopes, the newest first. Some of the instructions may have
+    // been removed since.
     Ktl::CStack<SEntry, CAllocator> entries_;
 };
 

@@ -77,7 +77,7 @@ CVorn4LIRInstruction* SkipFlagCopies(
 
 namespace {
 
-// A move that only hands components on.
+// Whether the instruction is a move that only hands components on.
 bool IsTransparentMove(const CVorn4LIRInstruction& instruction) {
     return instruction.GetKind() == EInstructionKind::ChannelParallelAlu &&
            Computes(&instruction, kMove) && IsPlainResult(instruction) &&
@@ -85,7 +85,7 @@ bool IsTransparentMove(const CVorn4LIRInstruction& instruction) {
            instruction.Source(0).count == instruction.Destination(0).count;
 }
 
-// Where the writer has the component from; none when it computes it or does not have it.
+// Where the writer has the component from; none when the writer computes it or does not have it.
 std::optional<SComponent> StepBack(
     const CVorn4LIRInstruction& writer, const SComponent& component, uint32_t quarter) {
     const auto [reg, number] = component;

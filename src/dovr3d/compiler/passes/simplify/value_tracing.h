@@ -15,8 +15,8 @@ namespace Dovr3D {
 
 class CVorn4SSAMappingTable;
 
-// Of an instruction that copies each register read to the one at the same position of those
-// written: where this one comes from. None when it replicates an element.
+// From which register `copy` brings the value of `reg`, one of those that it writes. None when it
+// replicates an element.
 std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint32_t reg);
 
 // The register in which the value was before it was copied, as far as that can be followed.
@@ -26,7 +26,7 @@ uint32_t FindCopySource(const CVorn4SSAMappingTable& table, uint32_t reg);
 // quarter of the dispatch. Null when they come from several.
 CVorn4LIRInstruction* SkipCopies(
     const CVorn4SSAMappingTable& table, std::span<const uint32_t> registers, uint32_t quarter);
-// The same for a flag, which is its fixed destination 0.
+// Does the same for a flag, which is the instruction's fixed destination 0.
 CVorn4LIRInstruction* SkipFlagCopies(
     const CVorn4SSAMappingTable& table, uint32_t flag, uint32_t quarter);
 
@@ -39,32 +39,32 @@ struct SComponent {
     uint32_t component = 0;
     bool operator==(const SComponent&) const = default;
 };
-// Where it was computed. None when the register does not have the component any more, and when it
-// was too long ago.
+// Where the component was computed. None when the register does not have the component any more,
+// and when it was too many writes ago.
 std::optional<SComponent> FindOrigin(
     const CVorn4SSAMappingTable& table, SComponent component, uint32_t quarter);
 
-// What a write left of these components, all of them: the registers with the old value. Empty when
-// it wrote one of them or lets go of the old value.
+// The registers with the old value from which a write has kept all these components. Empty when it
+// wrote one of them or does not hold on to the old value.
 std::span<const uint32_t> GetKeptValue(const CVorn4LIRInstruction& write, uint8_t components);
 
 struct SDefinition {
-    CVorn4LIRInstruction* producer = nullptr; // writes it as destination 0
+    CVorn4LIRInstruction* producer = nullptr; // writes the value as its destination 0
     // Which component of the result each component of the reader gets.
     uint8_t swizzle = kIdentitySwizzle;
-    // All that are read.
+    // All components of the result that are read.
     uint8_t components = kAllChannels;
 
-    // Nobody can need the rest of the result, as there is none.
+    // Whether the reader needs all that the producer computes.
     bool IsWhole() const { return components == producer->Destination(0).GetEffectiveMask(); }
 };
 // What the source of an arithmetic instruction reads for these components of the result. The
-// producer is null when they come from several.
+// producer is null when several instructions have computed them.
 SDefinition TraceSourceDefinition(const CVorn4SSAMappingTable& table,
     const CVorn4LIRInstruction& reader, uint32_t source, uint8_t components);
 
-// The components of the results for which an instruction reads its sources, each for itself; those
-// that it takes together when it makes one value of them.
+// The components of the results for which an instruction reads its sources. An instruction that
+// makes one value of several components reads those that it takes together.
 uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction);
 // The components that the source reads; all of them when they can't be told apart.
 uint8_t GetReadComponents(const CVorn4LIRInstruction& reader, uint32_t source);

@@ -15,7 +15,7 @@ namespace Dovr3D {
 
 namespace {
 
-// 2 when both are registers of the payload: neither can give way.
+// Unites both classes. Answers 2 when both hold registers of the payload: neither can give way.
 uint32_t Unite(
     CRegisterClass& result, CRegisterClass& source, uint32_t firstVirtual, CRegisterSet& values) {
     const uint32_t resultValue = result.GetValue();
@@ -33,7 +33,8 @@ uint32_t Unite(
     return kSuccess;
 }
 
-// The header with the mask of living pixels is the last register that these read and write.
+// Whether the instruction takes pixels out of the mask of living ones. The header with that mask is
+// the last register that it reads and writes.
 bool NarrowsPixelMask(const CVorn4LIRInstruction& instruction) {
     return instruction.IsDiscard() ||
            (instruction.GetKind() == EInstructionKind::ChannelSerialAlu &&

@@ -14,8 +14,9 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-// What the register holds at the end of a predecessor. One that a phi of this block writes has no
-// value there yet, but the phi's source has, and with it what was copied into that.
+// What the register holds at the end of a predecessor. A register that a phi of this block writes
+// has no value there yet, but the phi's source has, and with it the register that was copied into
+// the source.
 uint32_t FindValueAt(CBlock& block, uint32_t predecessor, uint32_t reg) {
     const CVorn4SSAMappingTable& table = block.GetSSAMappingTable();
     CVorn4LIRInstruction* const phi = table.GetInstruction(reg);
@@ -27,7 +28,8 @@ uint32_t FindValueAt(CBlock& block, uint32_t predecessor, uint32_t reg) {
                                                                        : source;
 }
 
-// `firstRegister` is the one for predecessor 0; those for the others follow in steps.
+// `firstRegister` is the phi's source for predecessor 0; those for the others follow at intervals
+// of `step`.
 uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t position,
     uint32_t simdWidth, uint32_t firstRegister, uint32_t step) {
     const bool isFlag = copy.GetFixedDestinationCount() != 0;
@@ -50,7 +52,8 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
             FindValueAt(block, i, read));
         if (!Succeeded(result))
             break;
-        // Neither the payload nor a phi tells which half of the channels a value is.
+        // Neither the payload nor a phi tells which half of the channels a value belongs to: the
+        // replaced copy does.
         CVorn4LIRInstruction& inserted = *block.GetSSAMappingTable().GetInstruction(phi->Value(i));
         if (!inserted.IsNoMask())
             inserted.TakeChannelsOf(copy, written);

@@ -12,7 +12,7 @@ class CVorn4ShaderSymbolTable;
 
 bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
 
-// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the
+// Replaces the copies that stand behind the phis of such a block by a phi each and copies at the
 // ends of the predecessors.
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);

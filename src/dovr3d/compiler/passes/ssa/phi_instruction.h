@@ -21,7 +21,7 @@ public:
     uint32_t GetKey() const { return key_; }
     bool IsFlagPhi() const { return GetOpcode() == static_cast<uint32_t>(EPhiOpcode::Flag); }
 
-    // Register and flag phis keep their operands in different groups; these reach either.
+    // Register and flag phis keep their operands in different groups; these functions reach either.
     uint32_t GetValueCount() const { return sourceCount_; }
     uint32_t& Value(uint32_t predecessor);
     uint32_t& Result();
@@ -44,7 +44,7 @@ private:
     bool isNotIsolated_ = false;
 };
 
-// For the elements of a block's list of phis.
+// Casts the elements of a block's list of phis.
 inline CVorn4PhiInstruction& AsPhi(CVorn4LIRInstruction* instruction) {
     return static_cast<CVorn4PhiInstruction&>(*instruction);
 }

@@ -17,8 +17,8 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-// What these write is passed on from one to the next and is never needed twice: a copy would only
-// get in the way.
+// Whether the writer is one of those whose results are passed on from one to the next and never
+// needed twice: a copy would only get in the way.
 bool IsTiedToReaders(const CVorn4LIRInstruction& writer) {
     return writer.GetKind() == EInstructionKind::UrbMessageHeader || writer.IsDiscard() ||
            writer.IsExemptFromIsolation() ||
@@ -39,7 +39,7 @@ public:
         while (ExemptTiedPhis()) {
         }
         const uint32_t blockCount = graph_.GetBlockCount();
-        // Grows while blocks are inserted.
+        // The number of blocks grows while some are inserted.
         for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i) {
             LearnFromWriters(*GetBlock(i));
             const uint32_t result = SplitBehindEndIf(i);
@@ -47,7 +47,7 @@ public:
                 return result;
         }
         for (CBlock* block : graph_.GetBlocks()) {
-            // The callers have copied what they hand in.
+            // The entry's phis get what callers hand in, which these have copied already.
             if (block == graph_.entry || block->GetPhis().IsEmpty())
                 continue;
             uint32_t result = IsolateResults(*block);
@@ -62,8 +62,8 @@ public:
 private:
     CBlock* GetBlock(uint32_t index) const { return graph_.GetBlocks().GetElement(index); }
 
-    // Phis pass on what is tied, in a loop also to those that stand before them. Answers whether
-    // that may go on.
+    // Exempts phis that pass on results that are tied to their readers; in a loop a phi may pass
+    // them to phis in front of it. Answers whether there may be more.
     bool ExemptTiedPhis() {
         bool hasChanged = false;
         for (CBlock* block : graph_.GetBlocks()) {
@@ -92,8 +92,8 @@ private:
         }
     }
 
-    // The channels that skipped a conditional run again behind its last instruction, but that ends
-    // its block. Copies for all channels get a block of their own.
+    // The channels that skipped a conditional run again only behind its last instruction, which
+    // ends its block. Copies for all channels get a block of their own behind it.
     uint32_t SplitBehindEndIf(uint32_t index) {
         CBlock& block = *GetBlock(index);
         if (!block.EndsWithEndIf() || !block.successors.GetSize() ||
@@ -130,8 +130,8 @@ private:
     }
 
     uint32_t IsolateResults(CBlock& block) {
-        // Channels that continue the loop would miss copies here. The sources' copies are enough:
-        // where they are written the result is not alive.
+        // Channels that continue the loop would miss copies here. The copies of the sources are
+        // enough: where they are written the result is not alive.
         if (IsReachedByContinue(block))
             return kSuccess;
         CBlock& target = block.EndsWithEndIf() && block.successors.GetSize()

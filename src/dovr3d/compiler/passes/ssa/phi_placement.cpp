@@ -29,7 +29,7 @@ public:
     uint32_t Run(uint32_t registerCount) {
         if (!meeting_.Resize(registerCount) || !phiBlocks_.Resize(graph_.GetBlockCount()))
             return kOutOfMemory;
-        // Most registers serve one block alone and never come this far.
+        // Only registers that are alive where ways meet need phis: most serve one block alone.
         for (const CBlock* block : graph_.GetBlocks()) {
             if (block->predecessors.GetSize() < 2)
                 continue;
@@ -41,7 +41,7 @@ public:
         uint32_t result = CollectWrites();
         std::sort(writes_.begin(), writes_.end(),
             [](const SWrite& left, const SWrite& right) { return left.reg > right.reg; });
-        // The highest register first, since each phi goes in front of the others.
+        // Begins with the highest register, since each phi goes in front of the others.
         for (const SWrite* write = writes_.begin(); Succeeded(result) && write != writes_.end();) {
             const uint32_t reg = write->reg;
             phiBlocks_.Clear();
@@ -110,10 +110,10 @@ private:
     }
 
     CVorn4LIRControlFlowGraph& graph_;
-    // Alive on entry to a block with several predecessors.
+    // Registers that are alive on entry to a block with several predecessors.
     CRegisterSet meeting_;
     Ktl::CDynamicArray<SWrite, CAllocator> writes_;
-    // By id; for one register at a time.
+    // The ids of the blocks that get a phi for the register at hand.
     Ktl::CSparseSet<CAllocator> phiBlocks_;
 };
 
@@ -130,7 +130,7 @@ uint32_t AddEntryPhi(
     uint32_t result = CreatePhi(entry, opcode, reg, callSiteCount, phi);
     if (!Succeeded(result))
         return result;
-    // Behind the label and the instruction with which every subroutine begins.
+    // The phi goes behind the label and the instruction with which every subroutine begins.
     CBlock::CPosition position = entry.GetInstructions().GetIterator(2);
     while (position != entry.GetInstructions().End() && (*position)->IsPhi())
         ++position;

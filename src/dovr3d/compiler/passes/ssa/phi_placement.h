@@ -11,16 +11,16 @@ namespace Dovr3D {
 class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 
-// Only registers that liveness found alive get a phi. A call writes all that the register map of
-// the function called gives a name.
+// Only registers that liveness found alive get a phi. A call counts as a write of each register
+// that has a name in the register map of the function called.
 uint32_t PlacePhis(CVorn4LIRControlFlowGraph& graph, uint32_t registerCount);
 
-// A phi at the function's entry for a register that its callers hand in, with one value for each
-// call. The driver adds them before PlacePhis.
+// Adds a phi at the function's entry for a register that its callers hand in, with one value for
+// each call. The driver adds these phis before PlacePhis.
 uint32_t AddEntryPhi(
     CVorn4LIRControlFlowGraph& graph, EPhiOpcode opcode, uint32_t reg, uint32_t callSiteCount);
 
-// In front of the block's other instructions. Releases the phi when memory runs out.
+// Puts the phi in front of the block's other instructions. Releases it when memory runs out.
 uint32_t InsertPhi(CVorn4LIRBasicBlock& block, CVorn4PhiInstruction* phi);
 
 } // namespace Dovr3D

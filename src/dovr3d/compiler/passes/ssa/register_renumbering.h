@@ -1,4 +1,4 @@
-// New numbers for the registers of a whole function, in its instructions and in the register sets
+// Gives the registers of a whole function new numbers, in its instructions and in the register sets
 // of its blocks.
 #pragma once
 
@@ -17,15 +17,15 @@ class CVorn4ShaderSymbolTable;
 
 using CRegisterList = Ktl::CArray<uint32_t, CAllocator>;
 
-// Each register becomes the value of its class; the blocks forget what they know of registers.
-// Those that messages send at the end of the thread are appended to the list.
+// Replaces each register by the value of its class; the blocks forget what they know of registers.
+// The registers that messages send at the end of the thread are appended to the list.
 uint32_t ApplyRegisterClasses(CVorn4LIRControlFlowGraph& graph, std::span<CRegisterClass> classes,
     CRegisterList& endOfThreadRegisters);
-// The same for one set of registers.
+// Does the same in one set of registers.
 uint32_t ApplyRegisterClasses(CRegisterSet& registers, std::span<CRegisterClass> classes);
 
-// Fresh numbers for what an instruction writes for its own use alone, where one of those registers
-// is in the set.
+// Gives fresh numbers to the registers that an instruction writes for its own use alone, where one
+// of them is in the set.
 void RenameAuxiliaryResults(CVorn4LIRControlFlowGraph& graph, CVorn4ShaderSymbolTable& symbols,
     const Ktl::CSparseSet<CAllocator>& registers);
 

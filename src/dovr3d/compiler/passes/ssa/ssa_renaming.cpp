@@ -40,7 +40,7 @@ public:
     bool IsKnown(uint32_t reg) const {
         return names_.IsValidIndex(reg) && names_.GetElement(reg) != kNoName;
     }
-    // Register 0, or another one, for one that has no value here.
+    // Answers `otherwise` for a register that has no value here.
     uint32_t Get(uint32_t reg, uint32_t otherwise = 0) const {
         return IsKnown(reg) ? names_.GetElement(reg) : otherwise;
     }
@@ -73,7 +73,7 @@ private:
     Ktl::CArray<uint32_t, CAllocator> names_;
     Ktl::CDynamicArray<SChange, CAllocator> changes_;
     uint32_t changeCount_ = 0;
-    // How many changes there were when each began.
+    // How many changes there were when each scope began.
     Ktl::CStack<uint32_t, CAllocator> scopes_;
 };
 
@@ -95,7 +95,7 @@ public:
             result = NameExits();
         if (!Succeeded(result))
             return result;
-        // What comes into the function keeps its number.
+        // A register that comes into the function with a value keeps its number.
         for (const CBlock::CLiveSet* alive :
             {&graph_.entry->live.in, &graph_.entry->live.flagsIn}) {
             for (const uint32_t reg : *alive) {
@@ -179,8 +179,8 @@ private:
 
     bool Rename(CVorn4LIRInstruction& instruction) {
         const bool isFixed = instruction.HasFixedRegisters();
-        // A call leaves the return address in the very register that it names, where a copy that
-        // was made before would not have it.
+        // A call leaves the return address in the very register that it names; a copy that was made
+        // before would not have it.
         if (!instruction.IsPhi() && !KeepsReturnAddress(instruction)) {
             for (uint32_t& reg : instruction.ReadRegisters())
                 reg = names_.Get(reg, isFixed ? reg : 0);
@@ -192,8 +192,8 @@ private:
             return Forward(instruction);
         if (!instruction.IsPhi() && !EnterReads(instruction))
             return false;
-        // Those who number values count on it: an instruction's results have numbers in a row, the
-        // flags behind the others.
+        // Value numbering counts on it that an instruction's results have numbers in a row, those
+        // of flags behind the others.
         const uint32_t flagCount = CountFixedRegisters(instruction);
         const auto count = static_cast<uint32_t>(marks.size());
         for (uint32_t i = 0; i < count; ++i) {
@@ -231,7 +231,7 @@ private:
         return true;
     }
 
-    // The results have their places, and whoever reads one finds it there.
+    // Leaves the results in the registers that the instruction names: its readers find them there.
     bool Keep(CVorn4LIRInstruction& instruction) {
         for (const uint32_t reg : instruction.WrittenRegisters()) {
             if (!names_.Set(reg, reg) || !Succeeded(table_.SetInstruction(reg, &instruction)))
@@ -279,7 +279,8 @@ private:
             if (!Succeeded(result))
                 return result;
             channels_.Apply(phi.GetKey(), *table_.GetInstruction(value));
-            // Also for the calls to come, of which some may stand in code that was left out.
+            // The calls to come get the value for now, too: some of them may stand in code that was
+            // left out.
             for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
                 phi.Value(i) = value;
             if (!Succeeded(table_.AddUse(value, &phi)))
@@ -321,7 +322,7 @@ private:
                    : kOutOfMemory;
     }
 
-    // For a register that the caller never wrote.
+    // Hands in 0 for a register that the caller never wrote.
     uint32_t InsertZero(
         CBlock& block, const CBlock::CPosition& position, bool isFlag, uint32_t reg) {
         CVorn4LIRInstruction* instruction;
@@ -353,7 +354,7 @@ private:
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
     CNames names_;
-    // By old register; null for a function that nobody calls.
+    // The name of each old register at the function's exit; null for a function that nobody calls.
     const CVorn4KernelFunction::CRegisterMap* exitNames_ = nullptr;
 };
 

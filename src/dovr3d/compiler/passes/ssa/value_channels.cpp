@@ -40,8 +40,8 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
     const bool isWide = instruction.GetSimdWidth() == kWide;
     const bool isUpper = (instruction.GetFlags() & kUpperHalf) != 0;
     const uint32_t quarter = instruction.GetQuarter() | isUpper;
-    // Copies say which channels a value has that only passes through, when nothing else may tell.
-    // Those in the first ones may be there for want of knowing.
+    // For a value that only passes through, copies may be all that tells its channels. But a copy
+    // in the first quarter may be there only because nobody knew better.
     const bool isCopy = instruction.IsPlainAssignment();
     if (!isCopy || quarter)
         LearnFlags(instruction);
@@ -57,7 +57,8 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
         learn(instruction.SourceRegisters(i));
 }
 
-// A flag has the bits of sixteen channels. Joins and branches may see those of both halves.
+// A flag has the bits of sixteen channels. Joins and branches may read flags of both halves of a
+// dispatch.
 void CValueChannels::LearnFlags(const CVorn4LIRInstruction& instruction) {
     const auto learn = [&](std::span<const uint32_t> flags, uint32_t half) {
         for (const uint32_t flag : flags)

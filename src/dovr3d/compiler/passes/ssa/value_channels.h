@@ -16,14 +16,14 @@ class CVorn4LIRInstruction;
 class CValueChannels {
 public:
     // Learns from the instructions that write and read the registers, and carries that through
-    // phis. A result word.
+    // phis. Answers a result word.
     uint32_t Find(CVorn4LIRControlFlowGraph& graph);
-    // Adds what one more function knows, before there are phis: a register then has the same
-    // channels in all functions. One that is only ever written without the mask, such as a header,
-    // belongs to none and is copied whole. A result word.
+    // Adds what one more function tells, before there are phis: a register then has the same
+    // channels in all functions. A register that is only ever written without the mask, such as a
+    // header, belongs to no channels and is copied whole. Answers a result word.
     uint32_t Add(CVorn4LIRControlFlowGraph& graph);
 
-    // Lets the copy run in the channels of the register, where they are known.
+    // Lets the copy run in the channels of the register `reg`, where they are known.
     void Apply(uint32_t reg, CVorn4LIRInstruction& copy) const;
 
 private:
@@ -33,9 +33,10 @@ private:
     bool Note(uint32_t reg, uint32_t quarter);
     bool Unite(const CVorn4LIRInstruction& phi);
 
-    // By register: its quarter plus one, or 0. Of a flag, which has two, the first.
+    // For each register its quarter plus one, or 0 if that is not known. A flag has two quarters:
+    // the first counts.
     Ktl::CArray<uint8_t, CAllocator> quarters_;
-    // By register: how it is written.
+    // How each register is written.
     enum EWriters : uint8_t { kMasked = 1, kUnmasked = 2 };
     Ktl::CArray<uint8_t, CAllocator> writers_;
     bool hasFailed_ = false;

@@ -19,12 +19,12 @@ using CBlock = CVorn4LIRBasicBlock;
 constexpr uint32_t kHalves = 2;
 constexpr SRegisterGroup kOneRegisterEach = {.registersPerPart = 1, .registerCount = kHalves};
 
-// Takes the halves of sixteen channels apart.
+// Whether the instruction takes the halves of sixteen channels apart.
 bool IsHalfSplit(const CVorn4LIRInstruction& instruction) {
     return instruction.IsSplit() && instruction.Is(ECommonOpcode::SIMDSPLITREG) &&
            instruction.WrittenRegisters().size() == kHalves;
 }
-// Brings them together.
+// Whether the instruction brings the halves together.
 bool IsHalfJoin(const CVorn4LIRInstruction& instruction) {
     return instruction.IsJoin() && instruction.Is(ECommonOpcode::JOINREG) &&
            instruction.GetSourceCount() == kHalves && instruction.ReadRegisters().size() == kHalves;
@@ -111,7 +111,7 @@ private:
         for (uint32_t i = 0; Succeeded(result) && i < whole.GetSourceCount(); ++i)
             result = SetSource(block, position, whole, i, halves);
 
-        // Now its results get new writers, and joins may have lost their last reader.
+        // The halves write the results now, and joins may have lost their last reader.
         Retire(whole);
         for (uint32_t i = 0; i < whole.GetSourceCount(); ++i)
             RetireUnreadJoin(whole.SourceRegisters(i));
@@ -142,7 +142,7 @@ private:
             Retire(*join);
     }
 
-    // With their destinations and all that belongs to both.
+    // Creates both halves, with their destinations and all else but the sources.
     uint32_t CreateHalves(CBlock& block, const CVorn4CSALUInstruction& whole, SHalves& halves) {
         for (uint32_t h = 0; h < kHalves; ++h) {
             CVorn4CSALUInstruction*& half = halves.half[h];
@@ -196,8 +196,8 @@ private:
         return kSuccess;
     }
 
-    // The registers that hold the halves of a value: those that were joined, or else those that a
-    // new split in front of the reader writes.
+    // The registers that hold the halves of a value: those that were joined, or else the results of
+    // a new split in front of the reader.
     uint32_t FindParts(CBlock& block, const CBlock::CPosition& position,
         const CVorn4LIRInstruction& reader, std::span<const uint32_t> registers,
         std::span<uint32_t, kHalves> parts) {
@@ -220,7 +220,8 @@ private:
         return block.InsertNewInstruction(position, split);
     }
 
-    // Splits of the value are no longer needed. For those who read it as a whole it is joined.
+    // Removes splits of the value, as its halves stand in registers of their own now. For readers
+    // of the whole value the halves are joined.
     uint32_t ServeReaders(CBlock& block, const CBlock::CPosition& next,
         const CVorn4LIRInstruction& whole, std::span<const uint32_t> registers) {
         const auto findReader = [&](auto test) {

@@ -25,7 +25,7 @@ bool DependsOnSourcesAlone(const CVorn4CommonDataMovementInstruction& movement) 
     case ECommonOpcode::REGTOFLAG:
     case ECommonOpcode::REPLICATECOMPONENT:
     case ECommonOpcode::REPLICATEVECTOR:
-        // Others hand values from function to function.
+        // Copies with fixed registers hand values from function to function.
         return !movement.HasFixedRegisters();
     default:
         return movement.IsConstantLoad();
@@ -74,8 +74,8 @@ bool DependsOnSourcesAlone(const CVorn4LIRInstruction& instruction) {
     }
 }
 
-// Begins with everything uniform and follows from there what differs: results to their readers, and
-// branches to the blocks that then run without some of the channels.
+// Begins with everything uniform and follows from there what differs between channels: results to
+// their readers, and branches to the blocks that then run without some of the channels.
 class CUniformAnalysis {
 public:
     CUniformAnalysis(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols)
@@ -116,8 +116,8 @@ private:
         return instruction.passState.uniformRegion == SPassState::kVarying;
     }
 
-    // Callers and callees read each other's values. Each has an analysis of its own, and blocks
-    // with the same ids.
+    // Whether the instruction belongs to this function. Callers and callees read each other's
+    // values, but each has an analysis of its own, and blocks with the same ids.
     bool IsOwn(const CVorn4LIRInstruction& instruction) const {
         const CBlock* const block = instruction.passState.block;
         return block && blocks_.GetElement(block->id) == block;
@@ -135,7 +135,7 @@ private:
     bool DiffersAtFirst(const CBlock& block, const CVorn4LIRInstruction& instruction) const {
         if (!DependsOnSourcesAlone(instruction))
             return true;
-        // The callers bring different values.
+        // The callers hand in different values.
         if (instruction.IsPhi() && &block == graph_.entry)
             return true;
         return AnyWholeRegister(instruction, [&](uint32_t reg) {
@@ -171,7 +171,7 @@ private:
     }
 
     // The channels part at the end of this block. Until they meet again each block runs for some of
-    // them; in a loop that some leave early these are all of its blocks.
+    // them only; in a loop that some leave early that goes for all of its blocks.
     void Separate(const CBlock& branch) {
         reached_.Clear();
         pending_.Delete();
@@ -195,12 +195,12 @@ private:
     void MakePartial(CBlock& block) {
         partial_.SetBit(block.id);
         isOutOfMemory_ |= !partial_.IsSet(block.id);
-        // The channels come there from different sides.
+        // A phi behind the block gets its values from different channels on different sides.
         for (CBlock* successor : block.successors) {
             for (CVorn4LIRInstruction* phi : successor->GetPhis())
                 MakeVarying(phi);
         }
-        // Elsewhere each has the value of the last time that it was here itself.
+        // Outside this block each channel has the value of the last time that it was here itself.
         for (const CVorn4LIRInstruction* instruction : block.GetInstructions()) {
             ForEachReader(*instruction, [&](CVorn4LIRInstruction& reader) {
                 if (reader.passState.block != &block)
@@ -219,7 +219,7 @@ private:
         state.uniformMark = isCandidate ? SPassState::kUniformCandidate : 0;
     }
 
-    // What goes into a phi that differs is computed for each channel.
+    // Keeps values that go into a varying phi from being computed once: each channel needs its own.
     void SpareSourcesOfPhis() {
         varying_.Delete();
         for (const CBlock* block : graph_.GetBlocks()) {
@@ -247,13 +247,13 @@ private:
     const CVorn4SSAMappingTable& table_;
     bool isOutOfMemory_ = false;
 
-    // In the order in which they were found.
+    // Instructions whose results differ between channels, in the order in which they were found.
     Ktl::CDynamicArray<CVorn4LIRInstruction*, CAllocator> varying_;
-    // By id.
+    // The function's blocks by id.
     Ktl::CArray<const CBlock*, CAllocator> blocks_;
     // Blocks that may run without some of the function's channels, by id.
     CRegisterSet partial_;
-    // For Separate.
+    // The blocks that Separate has reached, and those whose successors it has still to visit.
     CRegisterSet reached_;
     Ktl::CDynamicArray<CBlock*, CAllocator> pending_;
 };

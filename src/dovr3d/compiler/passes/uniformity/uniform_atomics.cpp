@@ -41,7 +41,8 @@ private:
         return registers.empty() ? nullptr : table_.GetInstruction(registers[0]);
     }
 
-    // One that is set where channels go different ways: there it has a region of its own.
+    // Whether the address is a constant that is set where channels go different ways: its value is
+    // then uniform within one block only.
     bool HasConstantAddress(const CVorn7CSMemoryInstruction& atomic) const {
         const uint32_t count = atomic.GetAggregatableAddressCount();
         for (uint32_t i = 0; i < count; ++i) {
@@ -60,7 +61,7 @@ private:
         SScalarAtomicParts parts;
         uint32_t result =
             atomic.ExpandToScalarAtomic(graph_.GetKernel().descriptor, symbols_, parts);
-        // Each belongs to the block from here on, or is gone.
+        // A part belongs to the block once it is handed over, or is gone if that fails.
         const auto insert = [&](const CBlock::CPosition& place, CVorn4LIRInstruction* part) {
             if (!part)
                 return;
@@ -72,7 +73,8 @@ private:
             insert(position, parts.channelNumbers);
             insert(position, parts.sum);
             insert(next, parts.oldValues);
-            // The message goes out for one channel, whichever it is.
+            // The message goes out for a single channel, whichever that is: the address must be
+            // there in all.
             for (uint32_t i = 0; i < atomic.GetAggregatableAddressCount(); ++i) {
                 CVorn4LIRInstruction& address = *GetAddress(atomic, i);
                 address.SetFlags(address.GetFlags() | kNoMask);

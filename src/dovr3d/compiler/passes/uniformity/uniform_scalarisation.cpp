@@ -18,11 +18,12 @@ bool IsCandidate(const CVorn4LIRInstruction* instruction) {
     return instruction && instruction->passState.uniformMark == SPassState::kUniformCandidate;
 }
 
-// First dismisses the candidates of which somebody needs more than one element, and those that read
-// them; what is left is converted.
+// First dismisses the candidates of which some reader needs more than one element, and the
+// candidates that read those; what is left is converted.
 //
-// Sixteen channels have a value's upper half in a second register, which is gone when the value has
-// become a single element. So nobody may read it by itself, and the phis for it go, too.
+// A value of sixteen channels has its upper half in a second register, which is gone when the value
+// has become a single element. So nobody may read the upper half by itself, and the phis for it go,
+// too.
 class CUniformScalarisation {
 public:
     explicit CUniformScalarisation(CVorn4LIRControlFlowGraph& graph)
@@ -78,8 +79,8 @@ private:
     bool AreHalves(uint32_t lower, uint32_t upper) const {
         return IsUpperHalf(upper) && lowerHalves_.GetElement(upper).reg == lower;
     }
-    // The phis of a value were made for registers in a row. Answers the upper half itself when it
-    // has no companion.
+    // The phis of a value were made for registers in a row. Answers the upper half itself when
+    // there is no phi for the lower one.
     static uint32_t FindLowerHalf(CVorn4PhiInstruction& upper) {
         for (CVorn4LIRInstruction* phi : upper.passState.block->GetPhis()) {
             if (AsPhi(phi).GetKey() + 1 == upper.GetKey())
@@ -116,8 +117,8 @@ private:
     }
 
     // When all channels have left a loop by a break, its last instructions still run, for none of
-    // them. Only the mask then keeps those from writing over the value that the channels took
-    // along.
+    // them. Only the channel mask then keeps these instructions from writing over the value that
+    // the channels took along.
     static bool FollowsLoopEnd(const CBlock& block) {
         return std::ranges::any_of(block.predecessors, [&](const CBlock* predecessor) {
             return predecessor->isLoopEnd && predecessor->forwardOrder < block.forwardOrder;
@@ -150,7 +151,7 @@ private:
         for (const uint32_t reg : instruction.WrittenRegisters()) {
             table_.AllUses(reg, [&](CVorn4LIRInstruction* reader) {
                 Dismiss(reader);
-                // The other half of the value stays with this one.
+                // A value's halves stay together: if one is dismissed, so is the other.
                 for (const SReadSlot& slot : reader->ReadSlots()) {
                     const auto registers = reader->RegistersOf(slot);
                     if (std::ranges::find(registers, reg) != registers.end())
@@ -237,7 +238,7 @@ private:
     };
     Ktl::CDynamicArray<SLowerHalf, CAllocator> lowerHalves_; // by register
     Ktl::CDynamicArray<uint32_t, CAllocator> upperHalves_;
-    // Those that were candidates, in the order in which they were found out.
+    // Former candidates, in the order in which they were dismissed.
     Ktl::CDynamicArray<CVorn4LIRInstruction*, CAllocator> dismissed_;
 };
 

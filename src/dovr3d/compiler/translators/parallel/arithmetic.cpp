@@ -44,7 +44,8 @@ void TranslateWithRoundingMode(CVectorTranslation& t, EParallelOpcode conversion
 
 // ---- Integers
 
-// The high and the low half of a product; a sum or difference and its carry.
+// Translates what has two results: the high and the low half of a product, or a sum or difference
+// and its carry.
 void TranslateTwoResults(CVectorTranslation& t, EParallelOpcode operation) {
     const SLirOperand a = t.Source(0), b = t.Source(1);
     if (!t.GetMask(1) && (operation == UADDC || operation == USUBB))

@@ -9,7 +9,7 @@ CBoundResource::CBoundResource(CVectorTranslation& t, uint32_t resourceSource) :
     constexpr uint32_t kSamplers = 16;
     const CShaderInstruction& instruction = t.GetInstruction();
     const SSourceToken token = instruction.GetSourceOperand(resourceSource);
-    // These stages bind no writable resources.
+    // The stages of the vertex side bind no writable resources.
     t.Require(token.GetType() == ERegisterType::Resource);
     resource_ = Bind(resourceSource, kResources);
     if (IsSampleOpcode(t.GetOpcode()))

@@ -12,22 +12,24 @@ namespace Dovr3D {
 
 class CBoundResource {
 public:
-    // Loads the indices of those that the running kernel picks.
+    // Loads the indices of the resource and the sampler, where the running kernel picks them.
     CBoundResource(CVectorTranslation& t, uint32_t resourceSource);
 
     EResourceDimension GetDimension() const { return dimension_; }
-    // Without the layer of an array; 0 when the resource is not declared.
+    // How many coordinates address the resource, without the layer of an array; 0 when it is not
+    // declared.
     uint32_t GetCoordinateCount() const { return GetResourceShape(dimension_).coordinateCount; }
     bool IsArray() const { return GetResourceShape(dimension_).isArray; }
     bool IsCube() const { return Dovr3D::IsCube(dimension_); }
 
     uint32_t GetNumber() const { return resource_.number; }
-    // None unless the running kernel picks the resource.
+    // The resource's index; none unless the running kernel picks the resource.
     const SLirOperand& GetIndex() const { return resource_.index; }
-    // Of the resource's operand: what each component of the result takes of the answer.
+    // The swizzle of the resource's operand: what each component of the result takes of the answer.
     uint32_t GetSwizzle() const { return swizzle_; }
 
-    // For samples and loads: coordinates, and the texel offsets that the resource has a use for.
+    // The options of samples and loads: coordinates, and the texel offsets that the resource has a
+    // use for.
     SParallelSampleOptions DescribeAddress() const;
     // Answers what the sampler says, without the swizzle. The values stand as sample.h lists them.
     SLirOperand Ask(EParallelOpcode opcode, CLirOperands values,

@@ -10,8 +10,8 @@ namespace Dovr3D {
 void NormalizeCubeCoordinates(
     CVectorTranslation& t, const SLirOperand& direction, bool isProjective);
 
-// Each in x and y, from -1 to 1 across the face; z of the place is the number of the face, its w
-// that of the direction.
+// A direction and its gradients on their face of the cube: x and y reach from -1 to 1 across it. z
+// of `place` is the face's number, w is the direction's own.
 struct SOnCubeFace {
     SLirOperand place;
     SLirOperand alongX;

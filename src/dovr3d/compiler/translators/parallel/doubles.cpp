@@ -56,7 +56,7 @@ private:
     CVectorTranslation& t_;
 };
 
-// The first component of the mask takes x, the others y.
+// Delivers x to the first component of the write mask and y to the others.
 void DeliverInTurn(CVectorTranslation& t, const SLirOperand& values) {
     const uint32_t first = std::countr_zero(t.GetMask() | MaskOf(kW));
     t.Deliver(values.Swizzled(ReplicateComponent(kY) & ~(3u << 2 * first)));
@@ -80,7 +80,7 @@ void TranslateDoubleCompare(CVectorTranslation& t, EParallelOpcode) {
     if (!t.Require(IsBetween(t.GetComparison(), EComparison::Equal, EComparison::NotEqual)))
         return;
     const SLirOperand a = t.Source(0), b = t.Source(1);
-    // A mask is not to be saturated.
+    // The result is a mask of bits: as it is marked saturated already, nobody clamps it.
     DeliverInTurn(t, Saturate(CDoubleVectors(t).Compare(t.GetComparison(), a, b)));
 }
 

@@ -29,7 +29,7 @@ SLirOperand TestSource(CVectorTranslation& t) {
     return isSet.Component(kX).NegatedIf(TestsForZero(t));
 }
 
-// The flag of one that compares its sources.
+// The flag of an instruction that compares its sources.
 SLirOperand CompareSources(CVectorTranslation& t) {
     const ESourceDataType type = t.GetInstruction().GetSourceDataType(0);
     const EParallelOpcode compare = type == ESourceDataType::Float    ? FCMP
@@ -78,7 +78,7 @@ void CloseLoop(CVectorTranslation& t, CBlockWriter& blocks, EBlock kind) {
     blocks.EndLoop(t, t.GetOpcode() == EShaderOpcode::EndDoIf ? !TestSource(t) : kNoOperand);
 }
 
-// The operand has a distance for each set of function tables.
+// Source 0 has the distance to the body, a component for each set of function tables.
 void CallInterface(CVectorTranslation& t, CBlockWriter& blocks) {
     const uint32_t set = t.GetSymbols().functionTableSet;
     t.Require(set <= kZ);

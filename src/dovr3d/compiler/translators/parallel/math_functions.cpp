@@ -43,8 +43,8 @@ void TranslateSinCosPair(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(cosine, 1);
 }
 
-// The same by the one function that answers both, each in a whole register. No generation's table
-// names it.
+// Computes sine and cosine by the one function that answers both, each in a whole register. No
+// generation's table of handlers names this.
 void TranslateSinCos(CVectorTranslation& t, EParallelOpcode) {
     const uint32_t count = t.GetWholeCount();
     const SLirOperand x = t.Value(FMOV, t.Source(0));

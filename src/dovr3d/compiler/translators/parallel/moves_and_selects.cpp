@@ -73,7 +73,7 @@ void TranslateConditionalSwap(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(second, 1);
 }
 
-// One that writes the predicate is not predicated itself.
+// A comparison that writes the predicate register is not predicated itself.
 void TranslateComparison(CVectorTranslation& t, EParallelOpcode compare) {
     const SLirOperand a = t.Source(0), b = t.Source(1);
     const EComparison comparison = t.GetComparison();

@@ -17,7 +17,7 @@ SLirOperand ToVectors(CVectorTranslation& t, const SLirOperand& registers) {
     return t.Value(SHL_I, registers, Int(t.GetWholeCount() == 1 ? 1 : 0));
 }
 
-// `index` is none for a place that is known.
+// `index` is none for a place that is known beforehand.
 CVorn4CommonDataMovementInstruction* ReadScratch(
     CVectorTranslation& t, const SLirOperand& whole, uint32_t offset, const SLirOperand& index) {
     const CLirBuilder b = t.RegisterCount(t.GetWholeCount());
@@ -31,7 +31,7 @@ CVorn4ChannelParallelShaderDecomposer::SArray CVorn4ChannelParallelShaderDecompo
     CVectorTranslation& t, const SRegisterAddress& address) const {
     const SIndexedTempDeclType& array =
         stage_.GetShaderData().indexedTemporaries.GetRecord(address.number);
-    // What is added to an index register may well be negative.
+    // The offset that is added to an index register may well be negative.
     t.Require(address.first.isRelative ? array.size != 0 : address.first.offset < array.size);
     return {array.size, array.isInRegisters};
 }

@@ -45,7 +45,7 @@ public:
 
     // The register that is the operand; none when its value has to be fetched and stored.
     virtual SLirOperand FindRegister(CVectorTranslation& t, const SRegisterAddress& address);
-    // For the others. What is stored is a whole vector.
+    // These two serve all other operands. What is stored is a whole vector.
     virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
     virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
 

@@ -88,7 +88,7 @@ CVorn7_0ChannelParallelShaderDecomposer::FindElement(
         if (stage_.IsOutputDeclared(reg) && stage_.IsOutputIndexed(reg))
             list(t.Declared(symbols.outputs.Get(reg)).GetRegister());
     }
-    // Where the table leads with an index that no output has.
+    // The lookup table leads here for an index that no output has.
     list(t.Value(MOV_I, Int(0)).GetRegister());
     return element;
 }
@@ -128,7 +128,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::Fetch(
     case ERegisterType::Resource:
         return FetchUniformIndex(t, address.first);
     case ERegisterType::Sampler: {
-        // As the message's descriptor has it.
+        // The message's descriptor has the sampler's index at this bit.
         constexpr uint32_t kSamplerShift = 8;
         const SLirOperand index = FetchUniformIndex(t, address.first), shifted = t.Temporary();
         t.Width(1).NoMask().Alu(SHL_I, shifted, index, Int(kSamplerShift));
@@ -263,7 +263,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     else
         t.Report(stage_.EmitPatchConstantRead(read, t.GetList()));
 
-    // The next source has its answer in the same registers.
+    // The value moves on: the next source has its answer in the same staging registers.
     const SLirOperand value = t.Temporary();
     t.Copy(value, t.VectorOf(Regs({staging.Get(read.result, 0), staging.Get(read.result, 1)})));
     return value;

@@ -33,7 +33,7 @@ private:
     SLirOperand FetchIndexedInput(CVectorTranslation& t, const SRegisterAddress& address);
     SLirOperand FetchThroughStage(CVectorTranslation& t, const SRegisterAddress& address);
     SLirOperand FetchFromPatch(CVectorTranslation& t, const SRegisterAddress& address);
-    // One value for all vertices, in an element.
+    // Reads an index that is the same for all vertices, into a single element.
     SLirOperand FetchUniformIndex(CVectorTranslation& t, const SRegisterIndex& index);
 };
 

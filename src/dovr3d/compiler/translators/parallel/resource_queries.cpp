@@ -60,7 +60,8 @@ SLirOperand LoadInRow(CVectorTranslation& t, const CBoundResource& buffer, bool 
 void TranslateResourceInfo(CVectorTranslation& t, EParallelOpcode) {
     const CBoundResource resource(t, 1);
     const bool isTexture = resource.GetDimension() > EResourceDimension::Buffer;
-    // Width, height and depth, as far as it has them; then the layers. The levels stand in w.
+    // The sampler answers width, height and depth as far as the resource has them, then the layers.
+    // The levels stand in w.
     const uint32_t sizeCount = resource.IsCube() ? 2 : resource.GetCoordinateCount();
     SLirOperand info = resource.Ask(RESINFO_UINT, {t.Source(0)});
     if (!t.IsGeneration6() && t.Has(EAdapterFlag::ClearUnusedResourceSize) && isTexture &&
@@ -99,7 +100,7 @@ void TranslateSampleCount(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(vector.Swizzled(resource.GetSwizzle()));
 }
 
-// All zero for a sample that does not exist.
+// Answers zeros for a sample that does not exist.
 void TranslateSamplePosition(CVectorTranslation& t, EParallelOpcode) {
     const CBoundResource resource(t, 0);
     const SLirOperand sample = t.Source(1);

@@ -41,7 +41,7 @@ bool IsGather(EParallelOpcode operation) {
     return operation == GATHER4 || IsBetween(operation, GATHER4_C, GATHER4_PO_C);
 }
 
-// Source 0, as the sampler must get it.
+// The coordinates in source 0, as the sampler must get them.
 class CCoordinates {
 public:
     // A level in w does not share the modifiers of the coordinates.

@@ -27,7 +27,7 @@ enum EComponent : uint32_t { kX, kY, kZ, kW };
 constexpr uint32_t MaskOf(uint32_t component) {
     return 1u << component;
 }
-// So many components, from x on.
+// The mask of the first `count` components.
 constexpr uint32_t MaskOfFirst(uint32_t count) {
     return (1u << count) - 1;
 }
@@ -49,7 +49,7 @@ public:
     bool IsGeneration6() const { return GetStage().GetGeneration() == kGeneration6; }
     bool Has(EAdapterFlag flag) const { return GetStage().GetAdapterFlags().IsSet(flag); }
 
-    // Fails the translation with result 2 unless it holds.
+    // Fails the translation with result 2 unless the condition holds.
     bool Require(bool holds) const { return Report(holds ? kSuccess : kInvalidRequest); }
     SLirOperand Refuse() const;
     // A register from the symbol table, which answers 0 for what the shader has not declared.
@@ -59,14 +59,15 @@ public:
 
     SLirOperand Source(uint32_t source);
     SLirOperand Read(const SRegisterAddress& address);
-    // The value of the index register, in all components.
+    // The value of an index register, in all components.
     SLirOperand ReadIndex(const SRegisterIndex& index);
-    // Which of `count` elements it picks, counting from `first` on; none for an index without a
-    // register. Whatever the application computes, the answer lies among them.
+    // Which of `count` elements the index picks, counting from `first` on; none for an index
+    // without a register. Whatever the application computes, the answer lies among them.
     SLirOperand ReadElement(const SRegisterIndex& index, uint32_t first, uint32_t count);
-    // From generation 7 on: where a register lies among those of its file that are declared.
+    // Looks up, from generation 7 on, where a register lies among the declared ones of its file.
     SLirOperand LookUp(const CRegisterBlock<2>& table, Operand number);
-    // An element within a vertex plus so many for each vertex before; either may be none.
+    // `element`, counted within a vertex, plus `perVertex` elements for each vertex before; either
+    // operand may be none.
     SLirOperand AddVertices(Operand element, Operand vertex, uint32_t perVertex);
     // The flag that a token names, inverted when it is negated.
     SLirOperand ReadPredicate(SSourceToken token);
@@ -76,9 +77,9 @@ public:
 
     // ---- Values
 
-    // Its first write should be whole: what it held before would count as needed.
+    // A fresh register. Its first write should be whole: what it held before would count as needed.
     SLirOperand Temporary() { return Reg(symbols_.TakeVirtualRegisters()); }
-    // Saturated as the destination is, so that Deliver need not do it.
+    // A fresh register that is saturated as the destination is, so that Deliver need not do it.
     SLirOperand TemporaryFor(uint32_t destination);
     template <class... Sources>
     SLirOperand Value(EParallelOpcode opcode, const Sources&... sources) {
@@ -88,7 +89,7 @@ public:
     // Answers a flag.
     SLirOperand Test(EParallelOpcode opcode, EComparison comparison, Operand first, Operand second);
     SLirOperand Choose(EParallelOpcode select, Operand flag, Operand first, Operand second);
-    // For instructions that take no modifiers.
+    // Applies the source's modifiers, for instructions that take none.
     SLirOperand Unmodified(Operand source, EParallelOpcode move = EParallelOpcode::FMOV) {
         return source.HasModifiers() ? Value(move, source) : source;
     }
@@ -98,13 +99,13 @@ public:
 
     uint32_t GetWholeCount() const { return symbols_.GetRegistersPerValue(); }
     SLirOperand WholeRegister() { return Reg(symbols_.TakeVirtualRegisters(GetWholeCount())); }
-    // Once it is written.
+    // The value of a whole register, once it is written.
     SLirOperand VectorOf(Operand whole);
     SLirOperand Header() const { return Reg(symbols_.threadHeader.Get()); }
 
     // ---- Results
 
-    // 0 for a destination that nobody reads.
+    // The components to write; 0 for a destination that nobody reads.
     uint32_t GetMask(uint32_t destination = 0) const;
     bool IsPredicated() const { return instruction_.GetOpcodeToken().IsPredicated(); }
 
@@ -123,7 +124,7 @@ public:
         emit(Precise().If(GetPredicate()), open.place);
         Close(destination, open);
     }
-    // The same for instructions that cannot be predicated.
+    // Does the same for instructions that cannot be predicated.
     template <class Emit>
     void WriteUnpredicated(Emit emit) {
         if (!IsPredicated())
@@ -141,7 +142,7 @@ private:
     SOpenDestination Open(uint32_t destination);
     void Close(uint32_t destination, const SOpenDestination& open);
     SLirOperand GetPredicate();
-    // With the precision that the instruction asks for.
+    // A builder with the precision that the instruction asks for.
     CLirBuilder Precise() const;
 
     SLirOperand LoadImmediate(uint32_t source);

@@ -29,7 +29,7 @@ public:
             operands_[size_++] = operand;
     }
 
-    // kNoOperand past the end, as after a failure.
+    // Answers kNoOperand past the end: after a failure a list may be too short.
     const SLirOperand& operator[](uint32_t index) const {
         return index < size_ ? operands_[index] : kNoOperand;
     }

@@ -13,7 +13,7 @@ struct SSerialContext {
     CVorn4ChannelSerialShaderSymbolTable& symbols;
     CTranslatorRegisters registers;
     CBlockWriter& blocks;
-    // Messages of one group may be sent without a break.
+    // The number of the last message group. Messages of one group may be sent without a break.
     uint32_t lastMessageGroup = 0;
 
     bool IsPixelStage() const { return stage.GetStageShader()->GetStage() == EShaderStage::Pixel; }

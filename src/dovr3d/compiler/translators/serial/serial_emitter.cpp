@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kComponents = 4;
 
-// As its last source.
+// Whether the operation takes an immediate as its last source.
 bool TakesImmediate(const SAluOperation& operation) {
     const bool hasRoom = operation.form == EAluForm::TwoSources ||
                          operation.form == EAluForm::Select ||
@@ -67,7 +67,7 @@ CLirBuilder CSerialEmitter::GetDispatchBuilder() const {
 
 // ---- Registers
 
-// The few formulas that need more than the pool has get registers that nobody else will.
+// The few formulas that need more registers than the pool has get some that nobody else will.
 uint32_t CSerialEmitter::Keep(uint32_t reg) {
     if (reg == CTranslatorRegisters::kNone)
         return context_.symbols.TakeVirtualRegisters();
@@ -266,7 +266,7 @@ CSerialEmitter::SResultPlace CSerialEmitter::BeginResult(uint32_t destination) {
 void CSerialEmitter::WriteTo(uint32_t destination, EAluOpcode opcode, CLirOperands sources) {
     if (!IsWritten(destination))
         return;
-    // What chooses between its sources has no room for a predicate.
+    // An instruction that chooses between its sources has no room for a predicate.
     const bool isPredicated = GetInstruction().GetOpcodeToken().IsPredicated();
     if (isPredicated && GetAluOperation(opcode).native == EUOpcode::Sel) {
         const SLirOperand chosen = NewValue().Saturated(IsSaturated(destination));

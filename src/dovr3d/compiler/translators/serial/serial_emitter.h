@@ -38,7 +38,7 @@ public:
     // sources anew.
     uint32_t Finish();
     uint32_t GetResult() const { return scope_.GetResult(); }
-    // Fails with 2 unless it holds. Answers whether all is well still.
+    // Fails with 2 unless the condition holds. Answers whether all is well still.
     bool Require(bool holds) { return builder_.Report(holds ? kSuccess : kInvalidRequest); }
 
     SSerialContext& GetContext() const { return context_; }
@@ -50,9 +50,9 @@ public:
     bool IsGeneration6() const { return GetStage().GetGeneration() == kGeneration6; }
     bool IsSet(EAdapterFlag flag) const { return GetStage().GetAdapterFlags().IsSet(flag); }
 
-    // For the current row, or half of it. It takes operands as they are.
+    // A builder for the current row, or half of it. It takes operands as they are.
     const CLirBuilder& GetBuilder() const { return builder_; }
-    // For all rows together.
+    // A builder for all rows together.
     CLirBuilder GetDispatchBuilder() const;
 
     // ---- Walks
@@ -67,7 +67,7 @@ public:
         }
         builder_ = builder_.Quarter(0);
     }
-    // Within a row.
+    // Visits the components of the mask, within a row.
     template <class Visit>
     void ForEachComponent(uint32_t mask, Visit visit) {
         for (scope_.BeginColumns(mask); scope_.IsColumnValid(); scope_.NextColumn()) {
@@ -76,12 +76,12 @@ public:
             GiveBackRegisters(mark);
         }
     }
-    // Those that any destination has.
+    // Visits the components that any destination has.
     template <class Visit>
     void ForEachWritten(Visit visit) {
         ForEachComponent(GetWriteMask(0) | GetWriteMask(1), visit);
     }
-    // Whichever channels run.
+    // Has `compute` work on all channels, whichever run.
     template <class Compute>
     void ForAllChannels(Compute compute) {
         const CLirBuilder own = builder_;
@@ -98,9 +98,9 @@ public:
         else
             ForAllChannels(compute);
     }
-    // For what exists for eight channels only: `compute` gets the values of each half of the row
-    // and answers the half's results, which are put together again. It may need the neighbours'
-    // values.
+    // For instructions that exist for eight channels only: `compute` gets the values of each half
+    // of the row and answers the half's results, which are put together again. It may need the
+    // neighbours' values.
     template <class Compute>
     COperandList InHalves(
         const COperandList& values, Compute compute, bool dependsOnNeighbours = false) {
@@ -125,7 +125,7 @@ public:
 
     uint32_t GetRow() const { return scope_.GetCurrentRow(); }
     uint32_t GetComponent() const { return scope_.GetCurrentColumn(); }
-    // Of a value here.
+    // How many registers a value has in the current row or half row.
     uint32_t GetRegisterCount() const { return builder_.GetForm().width > 8 ? 2 : 1; }
     // The value that the table keeps for the current row; `get` takes the row and the half.
     template <class Get>
@@ -138,13 +138,14 @@ public:
 
     // ---- Sources
 
-    // Fetches what sources have once for all rows. Before the first walk that reads them.
+    // Fetches the values that sources have once for all rows. To be called before the first walk
+    // that reads them.
     void LoadSharedValues();
     // The index that picks a resource, sampler or constant buffer, or the clock. kNoOperand for a
-    // source without.
+    // source that has neither.
     Operand GetSharedValue(uint32_t source) const { return sharedValues_[source]; }
 
-    // Swizzled and with its modifiers.
+    // A component of the source, swizzled and with its modifiers.
     SLirOperand Source(uint32_t source, uint32_t component);
     SLirOperand Source(uint32_t source) { return Source(source, GetComponent()); }
     // The flag that a token naming the predicate register selects; never inverted.
@@ -165,21 +166,22 @@ public:
         return AluInto(Saturate(NewValue()), opcode, {sources...});
     }
     void Compute(EAluOpcode opcode, CLirOperands destinations, CLirOperands sources);
-    // Answers the flag, a fresh one unless it is given. `mask` gets all ones where it holds.
+    // Answers the flag, a fresh one unless it is given. `mask` gets all ones where the comparison
+    // holds.
     SLirOperand Compare(EAluOpcode opcode, EComparison comparison, Operand first, Operand second,
         Operand flag = kNoOperand, Operand mask = kNoOperand);
     SLirOperand Select(EAluOpcode opcode, Operand flag, Operand ifSet, Operand ifClear) {
         return AluInto(NewValue(), opcode, {ifSet, ifClear}, flag);
     }
     SLirOperand InRegisters(Operand value, bool isFloat);
-    // The bits of the value, whose modifiers are not looked at.
+    // Moves the bits of the value, whose modifiers are not looked at.
     void Move(Operand destination, Operand value);
     // The components of a message's answer, each a value of its own.
     COperandList TakeApart(Operand answer, bool dropsUnusedParts);
 
     // ---- Results. They go to the current component, if the destination has it.
 
-    // 0 for a destination that takes no values.
+    // The components to write; 0 for a destination that takes no values.
     uint32_t GetWriteMask(uint32_t destination) const;
     bool IsWritten(uint32_t destination) const {
         return GetWriteMask(destination) >> GetComponent() & 1;
@@ -198,7 +200,7 @@ public:
     void WriteFloat(Operand value, uint32_t destination = 0);
     // Never saturates.
     void WriteBits(Operand value, uint32_t destination = 0);
-    // In a row: to each component the one that the source's swizzle selects.
+    // Writes all components of a row: each gets the one that the source's swizzle selects.
     void WriteSwizzled(const CLirVector& value, uint32_t source);
 
 private:
@@ -207,7 +209,7 @@ private:
 
     SLirOperand AluInto(
         Operand destination, EAluOpcode opcode, CLirOperands sources, Operand flag = kNoOperand);
-    // With the builder's predicate, if it has one.
+    // Computes with the given builder, and so with its predicate, if it has one.
     void Compute(
         const CLirBuilder& b, EAluOpcode opcode, CLirOperands destinations, CLirOperands sources);
 
@@ -229,7 +231,7 @@ private:
     CChannelSerialRegisterScope scope_;
     CLirBuilder builder_;
 
-    // A source's columns are those of its register, before the swizzle.
+    // The sources that were fetched. Their columns are those of the register, before the swizzle.
     std::array<std::optional<CTemporaryRegister>, kSources> sources_;
     std::array<std::optional<CTemporaryRegister>, kDestinations> results_;
     std::optional<CTemporaryRegister> predicate_;

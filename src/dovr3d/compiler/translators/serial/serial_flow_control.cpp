@@ -91,7 +91,7 @@ void TranslateIf(CSerialEmitter& e) {
     });
 }
 
-// For what needs nothing but the builder.
+// Translates blocks that need nothing but the builder.
 template <void (CBlockWriter::*kWrite)(const CLirBuilder&)>
 void TranslatePlain(CSerialEmitter& e) {
     (GetBlocks(e).*kWrite)(e.GetDispatchBuilder());
@@ -162,7 +162,7 @@ void TranslateLeave(CSerialEmitter& e) {
 
 // ---- Switches
 
-// The cases may overwrite the shader's register.
+// Copies the selector, as the cases may overwrite the shader's register.
 void TranslateSwitch(CSerialEmitter& e) {
     e.Require(e.GetSymbols().rows.GetCount() == 1);
     e.ForEachRow([&] {
@@ -186,7 +186,7 @@ void TranslateLabelled(CSerialEmitter& e) {
     (GetBlocks(e).*kWrite)(e.GetDispatchBuilder(), e.GetInstruction().GetLabelIndex());
 }
 
-// The distance to the body is another for each width: source 0 has one in each component.
+// Source 0 has the distance to the body, which is another for each width, in a component for each.
 void TranslateFunctionTableCall(CSerialEmitter& e) {
     const uint32_t component = e.GetSymbols().functionTableSet;
     SLirOperand distance;

@@ -5,7 +5,7 @@
 
 namespace Dovr3D {
 
-// The flags of the rows as the one that a branch of the whole dispatch reads.
+// Joins the flags of the rows into the one that a branch of the whole dispatch reads.
 SLirOperand JoinFlags(CSerialEmitter& e, const COperandList& rows);
 
 } // namespace Dovr3D

@@ -21,7 +21,7 @@ inline CSerialHandler FindIn(std::span<const SSerialHandler> family, EShaderOpco
     return found == family.end() ? nullptr : found->translate;
 }
 
-// Makes a handler of one that serves a row.
+// Makes a handler for the whole dispatch of one that serves a row.
 template <CSerialHandler kTranslate>
 void EachRow(CSerialEmitter& e) {
     e.ForEachRow([&] { kTranslate(e); });
@@ -33,7 +33,7 @@ void EachComponent(CSerialEmitter& e) {
     e.ForEachRow([&] { e.ForEachWritten([&](uint32_t) { kFormula(e); }); });
 }
 
-// All generations.
+// Handlers for all generations.
 CSerialHandler FindDirectHandler(EShaderOpcode opcode);
 CSerialHandler FindSelectionHandler(EShaderOpcode opcode);
 CSerialHandler FindFloatHandler(EShaderOpcode opcode);
@@ -46,7 +46,7 @@ CSerialHandler FindFlowControlHandler(EShaderOpcode opcode);
 
 CSerialHandler FindGeneration6MemoryHandler(EShaderOpcode opcode);
 
-// From generation 7 on.
+// Handlers from generation 7 on.
 CSerialHandler FindDoubleHandler(EShaderOpcode opcode);
 CSerialHandler FindGeneration7MemoryHandler(EShaderOpcode opcode);
 

@@ -54,7 +54,7 @@ SLirOperand PrepareScratchHeader(CSerialEmitter& e) {
     return cleared;
 }
 
-// An element, or `count` of them among which an index picks.
+// Where an element lies in scratch memory, or `count` of them among which an index picks.
 struct SScratchPlace {
     // None for inputs, which are written once.
     std::optional<EScratchArea> area;
@@ -71,7 +71,7 @@ uint32_t GetScratchOffset(const CSerialEmitter& e, uint32_t element, uint32_t co
            e.GetRow() * e.GetSymbols().GetHalfCount();
 }
 
-// Which of so many elements the operand names. Whatever the application computes for the index, the
+// Which of `count` elements the operand names. Whatever the application computes for the index, the
 // answer lies among them.
 SLirOperand ReadElement(CSerialEmitter& e, const SRegisterAddress& address, uint32_t count) {
     const uint32_t first =
@@ -80,7 +80,7 @@ SLirOperand ReadElement(CSerialEmitter& e, const SRegisterAddress& address, uint
     return e.Alu(UMIN, first ? e.Alu(IADD, index, Int(first)) : index, Int(count - 1));
 }
 
-// None for a register that lives in the kernel's own.
+// Answers none for an operand that has registers of the kernel.
 std::optional<SScratchPlace> FindInScratch(
     CSerialEmitter& e, const SRegisterAddress& address, uint32_t component) {
     const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
@@ -114,7 +114,7 @@ SLirOperand NumberChannels(CSerialEmitter& e) {
     return numbers;
 }
 
-// In doublewords from the place on.
+// Where each channel's value lies, in doublewords from the place on.
 SLirOperand GetChannelOffsets(
     CSerialEmitter& e, const SScratchPlace& place, const SRegisterAddress& address) {
     constexpr uint32_t kChannelsOfRegister = 8;
@@ -286,7 +286,7 @@ SLirOperand ReadUniformIndex(CSerialEmitter& e, const SRegisterIndex& index) {
     return sum.Element(0);
 }
 
-// As the message's descriptor has it.
+// Shifts the index to where the message's descriptor has it.
 SLirOperand ShiftSamplerIndex(CSerialEmitter& e, Operand index) {
     constexpr uint32_t kSamplerShift = 8;
     const SLirOperand shifted = e.NewRegisters(1);
@@ -338,7 +338,7 @@ SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, O
     case ThreadGroupId:
     case ThreadIdInGroup:
     case ThreadIndexInGroup: {
-        // The compute stage keeps them as its inputs, in this order.
+        // The compute stage keeps these numbers as its inputs, in this order.
         const uint32_t input =
             static_cast<uint32_t>(address.type) - static_cast<uint32_t>(ThreadId);
         e.Require(!e.IsPixelStage());

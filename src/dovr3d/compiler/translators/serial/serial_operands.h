@@ -13,16 +13,16 @@ namespace Dovr3D {
 class CSerialEmitter;
 struct SSerialContext;
 
-// Both answer the registers that hold the component: its own, or the staging registers.
+// Both functions answer the registers that hold the component: its own, or the staging registers.
 SLirOperand ReadSource(
     CSerialEmitter& e, uint32_t source, uint32_t component, const SLirOperand& staging);
 SLirOperand ReadDestination(
     CSerialEmitter& e, uint32_t destination, uint32_t component, const SLirOperand& staging);
-// The value is in registers.
+// `value` must be in registers.
 void WriteDestination(
     CSerialEmitter& e, uint32_t destination, uint32_t component, const SLirOperand& value);
 
-// Outside all walks; see CSerialEmitter::GetSharedValue.
+// To be called outside all walks; see CSerialEmitter::GetSharedValue.
 SLirOperand ReadSharedValue(CSerialEmitter& e, uint32_t source);
 
 // The header of messages to scratch memory, before the compute stage has prepared it.

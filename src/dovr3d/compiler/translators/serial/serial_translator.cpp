@@ -158,7 +158,8 @@ uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, ECommonOpcode opcode,
     const SScratchAccess& access) {
     stage_.AdvanceScratchSerial(EScratchArea::Spills);
-    // There all threads share a surface, and the header says where this one's part begins.
+    // In compute kernels of generation 6 all threads share a surface, and the header says where
+    // this one's part begins.
     constexpr uint32_t kBaseElement = 6;
     const bool hasBase = !context_.IsPixelStage() && stage_.GetGeneration() == kGeneration6;
     CVorn4CommonDataMovementInstruction* made;

@@ -2,13 +2,13 @@
 // of a result and each row of the dispatch.
 //
 // A stage decomposer owns a translator and hands it every instruction that is not the stage's own.
-// For those that are, it may borrow the translator's ways to the operands: they lead through the
-// staging registers of the symbol table.
+// For its own instructions a stage may borrow the translator's ways to the operands: they lead
+// through the staging registers of the symbol table.
 //
 // One class serves all generations. What an opcode becomes is up to its handler
 // (serial_handlers.h), which asks for the generation where that matters.
 //
-// The table needs its pool and its spare registers on every generation.
+// The symbol table needs its pool and its spare registers on every generation.
 #pragma once
 
 #include <cstdint>
@@ -35,20 +35,21 @@ public:
 
     // ---- Operands, in all rows. Modifiers and saturation are left to the caller.
 
-    // What the swizzle selects for the component, into sources(source, component).
+    // Loads what the swizzle selects for the component into sources(source, component).
     uint32_t LoadSourceOperand(const CShaderInstruction& instruction, uint32_t source,
         uint32_t component, CVorn4LIRInstructionList& list);
-    // What the destination holds now, into results(destination, component).
+    // Loads what the destination holds now into results(destination, component).
     uint32_t LoadDestinationOperand(const CShaderInstruction& instruction, uint32_t destination,
         uint32_t component, CVorn4LIRInstructionList& list);
-    // What the predicate's swizzle selects for the component, into flags(flag); never inverted.
+    // Loads what the predicate's swizzle selects for the component into flags(flag); never
+    // inverted.
     uint32_t LoadPredicateFlag(const CShaderInstruction& instruction, uint32_t flag,
         uint32_t component, CVorn4LIRInstructionList& list);
-    // The same for a source that names the predicate register, into flags(source).
+    // Does the same for a source that names the predicate register, into flags(source).
     uint32_t LoadSourceFlag(const CShaderInstruction& instruction, uint32_t source,
         uint32_t component, CVorn4LIRInstructionList& list);
-    // results(destination, staged) into a component of the destination, whatever the predicate
-    // says. The predicate register takes flags(0).
+    // Stores results(destination, staged) into a component of the destination, whatever the
+    // predicate says. The predicate register takes flags(0).
     uint32_t StoreDestination(const CShaderInstruction& instruction, uint32_t destination,
         uint32_t staged, uint32_t component, CVorn4LIRInstructionList& list);
 
@@ -56,8 +57,8 @@ public:
 
     // Whether no if and no loop of the shader is open.
     bool IsOutsideAllBlocks() const { return context_.blocks.IsOutsideAllBlocks(); }
-    // Opens an if on flags(0). One for all channels is entered by all or by none: when the flag is
-    // set in each.
+    // Opens an if on flags(0). An if for all channels is entered by all or by none: when the flag
+    // is set in each.
     uint32_t EmitIfOnFlag(bool isInverted, bool isForAllChannels, CVorn4LIRInstructionList& list);
     uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
 

@@ -10,7 +10,7 @@ class CShaderInstruction;
 struct SShaderInterfaceDeclType;
 
 // Finds anew who calls whom, what the main program reaches, how deep calls go and how often each
-// subroutine is called. 2 for a call of a function that the shader doesn't have.
+// subroutine is called. Answers 2 for a call of a function that the shader doesn't have.
 uint32_t BuildCallGraph(CShader& shader);
 
 // Which of an interface's functions an interface call asks for.

@@ -34,7 +34,7 @@ public:
 
 private:
     struct SPlan {
-        // How many more of its calls are to be replaced.
+        // How many more of the function's calls are to be replaced.
         uint32_t calls;
         bool isVisited;
     };
@@ -44,10 +44,10 @@ private:
 
     void PlanByCallCount(uint32_t mostCalls);
     void PlanWithinBudget();
-    // The smallest of those that have no plan yet.
+    // The smallest function that may be inlined and has no plan yet.
     CShaderFunction* FindSmallest();
     uint32_t CarryOut();
-    // Its callees first.
+    // Carries out the plans in the function's callees first, then in the function.
     uint32_t InlineInto(CShaderFunction& function);
 
     CShader& shader_;
@@ -99,7 +99,7 @@ void CInliner::PlanWithinBudget() {
         const int64_t size = GetSize(*function);
         if (total + size > options_.budget)
             break;
-        // The last call takes the place of the subroutine itself.
+        // Replacing the last call makes no code longer, as the subroutine itself goes.
         uint32_t& planned = GetPlan(*function).calls;
         const uint32_t calls = function->GetCallGraph().callSiteCount;
         for (; planned + 1 < calls && total + size <= options_.budget; ++planned)

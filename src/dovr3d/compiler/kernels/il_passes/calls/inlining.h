@@ -16,14 +16,14 @@ enum class EInlineMode : uint32_t {
 
 struct SInlineOptions {
     EInlineMode mode = EInlineMode::Always;
-    // In instructions.
+    // Both are counted in instructions.
     uint32_t budget = 512;
     uint32_t callOverhead = 4;
 };
 
 // Puts subroutines in the place of their calls. Needs the call graph and leaves it up to date.
-// Calls have no conditions and functions no early returns. 2 when the program grows beyond all
-// measure.
+// Calls must have no conditions and functions no early returns. Answers 2 when the program grows
+// beyond all measure.
 uint32_t InlineFunctions(CShader& shader, const SInlineOptions& options = {});
 
 } // namespace Dovr3D

@@ -16,7 +16,7 @@ using enum EShaderOpcode;
 
 // The constant buffer with the data of the instances.
 constexpr uint32_t kInstanceBuffer = 14;
-// Among the words that tell what the interfaces are bound to.
+// Places among the words that tell what the interfaces are bound to.
 constexpr uint32_t kFirstInstanceValue = 1;
 constexpr uint32_t kFirstBoundTable = 1013;
 
@@ -35,7 +35,7 @@ public:
 private:
     uint32_t Walk(CShaderFunction& function);
     void ResolveCall(CListRewrite& list, CShaderInstruction& call);
-    // None when only the running shader knows.
+    // The function table to which the call is bound; none when only the running shader knows.
     std::optional<uint32_t> FindBoundTable(CListRewrite& list, const CShaderInstruction& call,
         const SShaderInterfaceDeclType& interface) const;
     // Answers whether the call is the first to lead to its bodies.
@@ -107,7 +107,7 @@ void CInterfaceResolver::ResolveCall(CListRewrite& list, CShaderInstruction& cal
         (!boundTable && !ShareCall(list, call, interface.callSites[callSite])))
         return;
 
-    // The call graph has found them all.
+    // None of the bodies is missing, as the call graph has found them all.
     const auto getBody = [&](uint32_t table) -> CShaderFunction& {
         return *FindInterfaceBody(shader_, interface, table, callSite);
     };
@@ -191,12 +191,12 @@ void CInterfaceResolver::FoldInstanceData(CListRewrite& list, CShaderInstruction
     }
 }
 
-// The translators and the code generator find a call's bodies there.
+// Enters the bodies of each call where the translators and the code generator look for them.
 void FillCallSiteTables(const SShaderData& shared) {
     for (uint32_t number = 0; number <= shared.interfaces.GetHighestIndex(); ++number) {
         SShaderInterfaceDeclType interface;
         shared.interfaces.GetInterface(number, interface);
-        // Another phase of a hull shader may have counted its calls there.
+        // Another phase of a hull shader may have left the counts of its calls here.
         std::fill_n(interface.callSites, interface.callSiteCount, 0);
         for (uint32_t table = 0; table < interface.tableCount; ++table) {
             SShaderFunctionTableDeclType row;

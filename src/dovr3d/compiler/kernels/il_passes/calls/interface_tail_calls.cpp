@@ -12,7 +12,7 @@ namespace {
 using enum EShaderOpcode;
 using CBodies = CShaderFunction::CFunctionArray;
 
-// What stands before a body's return when that is a call.
+// What stands in front of the return of a body that ends with an interface call.
 constexpr EShaderOpcode kTail[] = {InterfaceCall};
 constexpr EShaderOpcode kGuardedTail[] = {
     SignedAdd, IfSignedCompare, InterfaceCall, EndIf, SignedAdd};
@@ -31,10 +31,10 @@ private:
     uint32_t GetTailStart(const CShaderFunction& body) const {
         return body.GetInstructions()->GetInstructionCount() - 1 - GetTailSize();
     }
-    // Empty for a body that ends otherwise.
+    // The body's encoded tail; empty for a body that ends otherwise.
     std::span<const uint8_t> GetTail(const CShaderFunction& body) const;
     uint32_t FindBodies(const CShaderInstruction& call, CBodies& bodies) const;
-    // The interface calls of the shader that may choose one of them.
+    // Counts the interface calls of the shader that may choose one of these bodies.
     uint32_t CountCallers(const CBodies& bodies, uint32_t& count) const;
     uint32_t HoistBehind(CShaderFunction& caller, uint32_t index);
 

@@ -7,7 +7,7 @@ namespace Dovr3D {
 class CShader;
 
 // Where all bodies that an interface call chooses from end with the same interface call, the caller
-// makes that one instead. 2 where several of them do, but not all.
+// makes that one instead. Answers 2 where several of the bodies end so, but not all.
 uint32_t HoistInterfaceTailCalls(CShader& shader);
 
 } // namespace Dovr3D

@@ -18,9 +18,11 @@ constexpr bool IsReturn(EShaderOpcode opcode) {
 
 struct SReturns {
     bool areEarly = false;
-    // A break would end at a loop or switch; a flag must carry it on from there.
+    // Whether a return stands inside a loop or switch. A break would end there; a flag must carry
+    // it on.
     bool needFlag = false;
-    // Up to the first return that all channels reach. Other passes take brackets off such returns.
+    // How many instructions there are up to the first return that all channels reach. Other passes
+    // take brackets off such returns.
     uint32_t reachedCount = 0;
 };
 
@@ -77,7 +79,8 @@ void Structure(CShader& shader, CListRewrite& list) {
     }
 
     list.Append(MakeBlockEnd());
-    // A function that has called itself has not returned yet.
+    // The flag of a function that has called itself is cleared again: the outer call has not
+    // returned yet.
     if (list.GetFunction().GetCallGraph().isInCycle)
         clearFlag();
     list.Append(MakeInstruction(kind == EFunctionKind::InterfaceBody ? FunctionReturn : Return));

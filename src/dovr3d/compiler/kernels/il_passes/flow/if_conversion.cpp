@@ -32,7 +32,7 @@ uint32_t FindShortEnd(const CListRewrite& list, uint32_t branch, uint32_t limit)
     return 0;
 }
 
-// Answers whether it did.
+// Predicates the instructions of the if. Answers whether it could.
 bool Convert(CListRewrite& list, uint32_t first, uint32_t end) {
     const CShaderInstruction branch = list.Read(first);
     if (branch.GetSourceOperand(0).GetType() != ERegisterType::Temporary)

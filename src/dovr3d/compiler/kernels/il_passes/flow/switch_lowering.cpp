@@ -18,11 +18,12 @@ public:
     void Run();
 
 private:
-    // Its state lies in the components of a temporary of its own.
+    // A switch that is open. Its state lies in the components of a temporary of its own.
     struct SSwitch {
         uint32_t index;
         uint32_t state;
-        // Those around it: a continue with no other loop open concerns one of them.
+        // How many loops are open around the switch: a continue with no other loop open concerns
+        // one of them.
         int32_t loops;
         bool isGuardOpen = false;
         bool isContinued = false;
@@ -31,7 +32,7 @@ private:
         IL::SOperand IsEntered() const { return Scalar(state, 0); }
         // No case behind the default matches.
         IL::SOperand MayDefault() const { return Scalar(state, 1); }
-        // It has left the block in order to continue the loop around it.
+        // The channel has left the block in order to continue the loop around it.
         IL::SOperand Continues() const { return Scalar(state, 2); }
     };
 
@@ -42,7 +43,8 @@ private:
     void EnterLabel(uint32_t index);
     void CloseGuard();
     void Close();
-    // The block would take a continue for its own.
+    // Carries a continue out of the switch's block by a flag, as the block would take it for its
+    // own.
     void AppendContinue(CShaderInstruction instruction);
 
     CShader& shader_;

@@ -12,7 +12,7 @@ using enum EShaderOpcode;
 enum EDestination : uint32_t { kOverflow, kBuffer };
 constexpr uint32_t kWordSize = sizeof(uint32_t);
 
-// In words. The record has the kind before each value.
+// The size of a value in words. The record has its kind before each value.
 uint32_t GetValueSize(const CShaderInstruction& append, uint32_t slot) {
     constexpr uint32_t kDoubleKind = 6;
     return append.GetSourceParameter(slot) == kDoubleKind ? 2 : 1;
@@ -39,7 +39,7 @@ void Expand(CShader& shader, CListRewrite& list, const CShaderInstruction& appen
     const SDestinationToken target = append.GetDestinationOperand(kBuffer);
     const IL::SOperand buffer = IL::Register(target.GetType(), target.number).Write("x");
 
-    // The buffer's first word is its fill.
+    // The buffer's first word tells how far the buffer is filled.
     list.Append(MakeInstruction(FetchAdd, offset, buffer, IL::Integer(0), IL::Integer(size)));
     list.Append(MakeInstruction(SignedAdd, end, offset, IL::Integer(size)));
     list.Append(MakeInstruction(IL::Comparing(IfSignedCompare, EComparison::Less), end,

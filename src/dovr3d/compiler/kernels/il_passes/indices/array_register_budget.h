@@ -6,7 +6,8 @@ namespace Dovr3D {
 
 class CShader;
 
-// From generation 7 on: marks the first arrays that fit into thirty-two registers to be kept there.
+// Marks, from generation 7 on, the first arrays that fit into thirty-two registers to be kept
+// there.
 uint32_t PromoteIndexedTemporaryArrays(CShader& shader);
 
 } // namespace Dovr3D

@@ -13,8 +13,8 @@ namespace {
 constexpr uint32_t kMostArrays = SShaderData::kIndexedTemporaryArrayCount;
 constexpr uint32_t kMostElements = 4096;
 
-// visit(token, element) for every operand and index register that names an array. The element is
-// none when an index register picks it.
+// Calls visit(token, element) for every operand and index register that names an array. The element
+// is none when an index register picks it.
 template <class Visit>
 void ForEachArrayOperand(CShaderInstruction& instruction, Visit visit) {
     const auto look = [&](auto& token, bool isPicked, uint32_t element) {

@@ -6,8 +6,8 @@ namespace Dovr3D {
 
 class CShader;
 
-// The elements of arrays that no index register reaches into become temporaries, and those arrays
-// go.
+// Turns the elements of arrays that no index register reaches into temporaries, and removes those
+// arrays.
 uint32_t ScalarizeIndexedTemporaries(CShader& shader);
 
 } // namespace Dovr3D

@@ -12,7 +12,7 @@ namespace {
 
 using enum EShaderOpcode;
 using CValue = std::optional<uint32_t>;
-// Of one component, for each of an instruction's destinations.
+// What one component gets in each of an instruction's destinations.
 using CResults = std::array<CValue, 2>;
 
 constexpr bool IsEvaluated(EShaderOpcode opcode) {
@@ -171,7 +171,7 @@ CResults CIndexPropagation::Compute(
 }
 
 void CIndexPropagation::NoteResults(const CShaderInstruction& instruction) {
-    // All are computed before the first is stored: they may read each other's places.
+    // All components are computed before the first is stored: they may read each other's places.
     std::array<CResults, kComponentCount> results;
     if (IsEvaluated(instruction.GetOpcode()) && !instruction.GetOpcodeToken().IsPredicated()) {
         for (uint32_t component = 0; component < kComponentCount; ++component)

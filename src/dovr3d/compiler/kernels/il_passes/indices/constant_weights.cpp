@@ -21,7 +21,7 @@ constexpr float GetFrequencyFactor(EShaderOpcode opcode) {
     return opcode == Switch ? 0.2f : opcode == EndSwitch ? 5.0f : 1.0f;
 }
 
-// What may be done to the value once, before the kernel runs.
+// The operation that may be done to the constant once, before the kernel runs.
 EShaderOpcode GetOperation(const CShaderInstruction& instruction, uint32_t slot) {
     const EShaderOpcode opcode = instruction.GetOpcode();
     const SSourceToken token = instruction.GetSourceOperand(slot);

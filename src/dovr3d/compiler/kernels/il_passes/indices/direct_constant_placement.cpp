@@ -25,13 +25,13 @@ public:
     CSlotPacker(CShader& shader, uint32_t slotLimit);
 
     uint32_t GetFreeSlotCount() const { return freeSlotCount_; }
-    // What finds no room stays in its buffer.
+    // Constants that find no room stay in their buffers.
     uint32_t Place(const CAccessList& accesses);
 
 private:
     static constexpr uint32_t kNone = UINT32_MAX;
 
-    // Halves count the slots of the candidate pairs.
+    // A half is the number of a slot, counted among the candidate pairs.
     uint32_t GetSlot(uint32_t half) const { return 2 * pairs_[half / 2] + half % 2; }
     uint32_t FindHalf(uint32_t size) const;
     uint32_t OpenPair();
@@ -45,7 +45,7 @@ private:
     uint32_t freeSlotCount_ = 0;
     // The components written into each half.
     std::array<uint32_t, kSlotCount> fills_{};
-    // Up to and with each pair: the components not yet promised to anybody.
+    // How many components, of all pairs up to and with each one, are not yet promised to anybody.
     std::array<uint32_t, kSlotCount / 2> free_{};
 };
 
@@ -144,7 +144,8 @@ uint32_t CSlotPacker::Place(const CAccessList& accesses) {
     return result;
 }
 
-// The direct constant that has all that the source reads, after that operation.
+// The direct constant that has all components that the source reads, with that operation done to
+// them.
 std::optional<SSourceToken> FindDirectConstant(const CShaderConstantBufferMap& map,
     SSourceToken source, uint32_t element, EShaderOpcode operation) {
     for (uint32_t slot = kSlotCount; slot--;) {
@@ -169,7 +170,7 @@ std::optional<SSourceToken> FindDirectConstant(const CShaderConstantBufferMap& m
     return {};
 }
 
-// Answers whether it did.
+// Has the source read a direct constant, if there is one with its value. Answers whether there was.
 bool FoldConstantOperand(
     const CShaderConstantBufferMap& map, CShaderInstruction& instruction, uint32_t slot) {
     const SSourceToken source = instruction.GetSourceOperand(slot);

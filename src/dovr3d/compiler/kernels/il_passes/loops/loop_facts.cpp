@@ -13,19 +13,20 @@ using enum EShaderOpcode;
 
 enum ERepeatSource : uint32_t { kStart, kBound, kStep };
 
-// A test that leaves the loop once the counter has passed its bound has it on the right.
+// Which source of the exit test is the counter. A test that leaves the loop once the counter has
+// passed its bound has the counter on the right.
 constexpr uint32_t GetCounterSlot(EComparison comparison, ETestSelector selector) {
     return (comparison == EComparison::Less) == (selector == ETestSelector::NonZero);
 }
 
-// None unless it writes exactly one.
+// The component that the destination writes; none unless it writes exactly one.
 std::optional<uint32_t> GetWrittenComponent(SDestinationToken token) {
     if (!IsPlainTemporary(token) || !std::has_single_bit(token.GetWriteMask()))
         return {};
     return std::countr_zero(token.GetWriteMask());
 }
 
-// False for a source that is no bound.
+// Answers false for a source that is no bound.
 bool ReadBound(const CShaderInstruction& test, uint32_t slot, SLoopValue& bound) {
     const SSourceToken token = test.GetSourceOperand(slot);
     if (token.GetType() == ERegisterType::Immediate && token.number == 1) {
@@ -48,7 +49,7 @@ public:
 private:
     struct SOpenLoop {
         CShaderLoopInformation* loop;
-        // Of the blocks inside it that are no such loops.
+        // The blocks inside the loop that are no such loops themselves.
         SBlockNesting nesting;
     };
     std::span<SOpenLoop> GetOpenLoops() { return {open_.begin(), depth_}; }
@@ -61,7 +62,8 @@ private:
     uint32_t NoteBodyInstruction(uint32_t index, const CShaderInstruction& instruction);
     void NoteReads(uint32_t index, const CShaderInstruction& instruction);
     void NoteExit(uint32_t index, EShaderOpcode opcode);
-    // What the step names are the innermost loop's induction variables still.
+    // Notes what the instruction writes. What `step` names stays an induction variable of the
+    // innermost loop.
     void NoteWrites(const CShaderInstruction& instruction, CShaderLoopInformation::SStep step);
 
     const uint32_t temporaryCount_;
@@ -98,7 +100,7 @@ uint32_t CLoopScan::Open(uint32_t index, const CShaderInstruction& opener) {
         return kOutOfMemory;
     ++depth_;
     loop->GetFacts().startIndex = index;
-    // Before there is a counter that its own start could spoil.
+    // The opener's writes are noted first: once there is a counter, its own start would spoil it.
     NoteWrites(opener, {});
     if (opener.GetOpcode() == Loop)
         return RecognizeExitTest(index);
@@ -234,7 +236,7 @@ void CLoopScan::NoteExit(uint32_t index, EShaderOpcode opcode) {
     if (!breaks && !continues)
         return;
     if (opcode == Break && !nesting.ifs && !facts.hasTopLevelBreak) {
-        // A repeat may not run at all.
+        // A repeat may not run at all, so it is not taken for a loop that runs once.
         facts.runsOnce = !facts.isRepeat && !facts.hasBreak && !facts.hasContinue &&
                          !facts.hasExitTest && !facts.hasInterfaceCall;
         facts.hasTopLevelBreak = true;

@@ -13,7 +13,7 @@
 
 namespace Dovr3D {
 
-// Those that begin with Loop or Repeat, in the order of their beginnings. Owns them.
+// The loops that begin with Loop or Repeat, in the order of their beginnings. Owns their records.
 class CLoopList {
 public:
     CLoopList() = default;
@@ -30,11 +30,11 @@ private:
     Ktl::CDynamicArray<CShaderLoopInformation*, CAllocator> loops_;
 };
 
-// 2 when the loops and the blocks in them are not nested.
+// Answers 2 when the loops and the blocks in them are not nested.
 uint32_t BuildLoopInformation(
     uint32_t temporaryCount, const CShaderInstructionList& list, CLoopList& loops);
 
-// Where the exit test, or the repeat, has its bound.
+// Which source of the exit test, or of the repeat, is the bound.
 uint32_t GetBoundSlot(const CShaderLoopInformation& loop);
 
 } // namespace Dovr3D

@@ -18,7 +18,8 @@ bool IsCounted(const CShaderLoopInformation& loop) {
            !loop.GetFacts().hasInterfaceCall;
 }
 
-// What a temporary's component holds before that instruction of a pass, if it follows the counter.
+// What a temporary's component holds before instruction `index` of a pass, if its value follows
+// from the counter.
 std::optional<uint32_t> GetInductionValue(
     const CShaderLoopInformation& loop, SSourceToken token, uint32_t index, uint32_t pass) {
     const SShaderLoopInductionVar& counter = loop.GetCounter();
@@ -76,7 +77,8 @@ bool CFunctionUnroller::Run() {
     });
 }
 
-// In instructions of the function. Each makes more code where a register holds one component.
+// How long the function may become, in instructions. Each makes more native code where a register
+// holds one component.
 int64_t CFunctionUnroller::GetBudget() const {
     constexpr uint32_t kVectorCost = 12;
     constexpr uint32_t kChannelCost = 36;

@@ -9,9 +9,10 @@ class CShader;
 struct SUnrollLimits {
     // The instructions that unrolling one loop may add.
     uint32_t fullUnrollLimit;
-    // As in SKernelCaps.
+    // The budget for unrolling from SKernelCaps.
     uint32_t budget;
-    // From 2 on, loops that stay run so many passes at a time for as long as they can.
+    // How many passes at a time the remaining loops run, as long as so many are left; below 2 these
+    // loops stay as they are.
     uint32_t partialUnrollFactor;
 };
 

@@ -42,7 +42,8 @@ void UnrollPartially(
         test.SetSourceOperand(0, {counter.type, counter.number, counter.swizzle});
     }
 
-    // The last of the passes must lie within the bound too, and that must not wrap around.
+    // The last of the passes that run at a time must lie within the bound, too. So the copy tests
+    // against a lower bound, whose computation must not wrap around.
     const uint32_t ahead = variable.step * (factor - 1);
     const bool isSigned = variable.dataType == ESourceDataType::Signed;
     const IL::SOperand bound = Scalar(DeclareFreshTemporary(shader));

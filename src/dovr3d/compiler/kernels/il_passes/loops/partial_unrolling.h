@@ -10,7 +10,7 @@ class CListRewrite;
 class CShader;
 class CShaderLoopInformation;
 
-// Its counter is an integer that rises to a bound which the body leaves alone.
+// Whether the loop's counter is an integer that rises to a bound which the body leaves alone.
 bool CanUnrollPartially(CListRewrite& list, CShaderLoopInformation& loop, uint32_t factor);
 // Appends the copy and the beginning of the loop that remains.
 void UnrollPartially(

@@ -21,7 +21,7 @@ using F = SKernelCompileFlags;
 
 constexpr uint32_t kRowWidth = 16;
 constexpr uint32_t kDimensions = 3;
-// That the dispatch can count along one axis.
+// How many threads the dispatch can count along one axis.
 constexpr uint32_t kMostThreadsInLine = 64;
 
 constexpr SKernelCompileFlags kCompileFlags = {
@@ -34,7 +34,7 @@ constexpr uint32_t DivideUp(uint32_t value, uint32_t divisor) {
     return (value + divisor - 1) / divisor;
 }
 
-// The least one above 1; 0 for a prime number.
+// The least divisor above 1; 0 for a prime number.
 uint32_t FindDivisor(uint32_t number) {
     for (uint32_t divisor = 2; divisor * divisor <= number; ++divisor) {
         if (number % divisor == 0)
@@ -44,9 +44,9 @@ uint32_t FindDivisor(uint32_t number) {
 }
 
 struct SWidthChoice {
-    // No narrower kernel can run the group.
+    // The narrowest width at which a kernel can run the group.
     uint32_t narrowest;
-    // Threads of eight channels stand in so many lines; 0 for a single one.
+    // In how many lines threads of eight channels stand; 0 for a single one.
     uint32_t lines = 0;
 };
 
@@ -65,15 +65,17 @@ SWidthChoice ChooseWidth(uint32_t groupSize, uint32_t threadsAtOnce, bool waits)
     return {lines ? 8u : 16u, lines};
 }
 
-// A plane has one number for each channel: the index in the group, then x, y and z. This ends the
-// payload that the dispatch fills; the answer sets the planes that need virtual registers.
+// Lays out the numbers of the thread's channels. A plane has one number for each channel: the index
+// in the group, then x, y and z. This ends the payload that the dispatch fills; the function
+// answered sets the planes, of which some need virtual registers.
 auto LayoutThreadIds(const SComputeShaderInfo& info, bool isPacked, CSymbolTable& symbols,
     SComputeKernelLayout& layout) {
     const bool hasIndex = info.threadIndexInGroupMask != 0;
     const uint32_t components = (info.threadIdMask | info.threadIdInGroupMask) & 0x7;
     const uint32_t planes = hasIndex + std::popcount(components);
     const uint32_t planeSize = symbols.rows.GetCount() * symbols.GetHalfCount();
-    // Eight words are half a register: planes without a partner come as doublewords.
+    // Eight numbers of a word each are half a register: planes without a partner come as
+    // doublewords.
     uint32_t widePlanes = isPacked ? 0 : planes;
     if (isPacked && planeSize == 1)
         widePlanes = planes == 2 && hasIndex ? 2 : planes % 2;
@@ -222,7 +224,7 @@ uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layou
 
     symbols.threadHeader.Set(symbols.TakePayloadRegisters());
     const uint32_t headerSize = symbols.GetPayloadRegisterCount();
-    // A bit for each register of the prologue.
+    // The flags of the pushed constants have a bit for each register of group-memory offsets.
     const uint32_t offsetRegisters = LayoutGroupMemoryOffsets(info, symbols);
     if (offsetRegisters >= std::numeric_limits<uint32_t>::digits)
         return kInvalidRequest;

@@ -17,7 +17,7 @@ class CVorn7ComputeShaderKernelProgram final : public CComputeKernelProgram {
 public:
     using SKey = SVorn7ComputeShaderKernelProgramCacheKey;
 
-    // 2 for a shader that leaves the size of its groups to the dispatch.
+    // Answers 2 for a shader that leaves the size of its groups to the dispatch.
     static uint32_t Create(
         const SProgramTarget& target, const SKey& key, CVorn7ComputeShaderKernelProgram*& out);
     CVorn7ComputeShaderKernelProgram(const SProgramTarget& target, const SKey& key)

@@ -167,7 +167,7 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompileKernelInto(CKernelStream& cod
 }
 
 void CVorn6GeometryShaderKernelProgram::DescribeDispatch(const CGeometryShader& shader) {
-    // By the code of the primitive that is read.
+    // A bit for the code of each input primitive without adjacent vertices.
     constexpr uint32_t kWithoutAdjacency = 1 << 1 | 1 << 2 | 1 << 5 | 1 << 6;
     constexpr uint32_t kHardwareModes[] = {0, 2, 1};
     const uint32_t primitive = shader.GetInfo().inputPrimitive;
@@ -253,11 +253,11 @@ void CVorn6GeometryShaderKernelProgram::LayoutInputs(
     const CGeometryShader& shader, CVorn4ChannelParallelShaderSymbolTable& symbols) {
     const CShaderInputDecl& inputs = shader.GetData().inputs;
     inputReadOffset_ = GetInputVertexOffset(shader);
-    // The hardware cannot read nothing, unless it leaves all reading to the kernel.
+    // The hardware must read at least one row, unless it leaves all reading to the kernel.
     inputReadLength_ = plan_.pullsInputs ? 0 : std::max(CountRows(inputs.GetCount()), 1u);
     for (uint32_t vertex = 0; inputReadLength_ && vertex < CountInputVertices(shader); ++vertex) {
         if (plan_.dispatch == EGeometryDispatch::TwoInstances) {
-            // They share their inputs, so a register holds a whole row.
+            // Two instances share their inputs, so a register holds a whole row.
             for (uint32_t row = 0; row < inputReadLength_; ++row)
                 symbols.inputs.Set(symbols.TakePayloadRegisters(), vertex * inputReadLength_ + row);
             continue;

@@ -48,7 +48,7 @@ private:
         const CGeometryShader& shader, CVorn4GeometryShaderSymbolTable*& out);
     uint32_t CreateSymbolTable(
         const CGeometryShader& shader, CVorn7GeometryShaderSymbolTable*& out);
-    // All that follows the stage's own part of the payload.
+    // Lays out all that follows the stage's own part of the payload.
     uint32_t LayoutRegisters(
         const CGeometryShader& shader, CVorn4ChannelParallelShaderSymbolTable& symbols);
     void LayoutInputs(
@@ -57,7 +57,8 @@ private:
 
     const SKey key_;
     const CStreamOutput* streamOutput_ = nullptr;
-    // Of the shader that is being compiled. On generation 6 the plan stays as it begins.
+    // The pattern and the plan of the shader that is being compiled. On generation 6 the plan stays
+    // as it begins.
     SEmitPattern pattern_;
     SVorn7GeometryPlan plan_;
     std::array<CKernelPair, 3> kernels_{};

@@ -20,7 +20,7 @@ EShaderUsage GetFirstUsage(const SShaderOutputDeclType& record) {
 
 uint32_t GeneratePassThroughShader(const SProgramTarget& target, const CStreamOutput& streamOutput,
     uint32_t corners, CGeometryShader*& out) {
-    // Lists of points, lines and triangles.
+    // The codes of lists of points, lines and triangles.
     constexpr uint32_t kTopologies[] = {0, 2, 10};
     out = nullptr;
     uint32_t result = corners - 1 < std::size(kTopologies)

@@ -9,7 +9,7 @@ class CGeometryShader;
 class CStreamOutput;
 struct SProgramTarget;
 
-// For primitives of one, two or three corners. The shader is ready for its kernel program; the
+// Makes the shader for primitives of one, two or three corners, ready for its kernel program. The
 // caller releases it, also after a failure.
 uint32_t GeneratePassThroughShader(const SProgramTarget& target, const CStreamOutput& streamOutput,
     uint32_t corners, CGeometryShader*& out);

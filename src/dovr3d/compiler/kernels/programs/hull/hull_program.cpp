@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kChannelsPerRegister = 8;
 constexpr uint32_t kHandlesPerRegister = 8;
-// The last ones keep the record from the control-point phase to the thread's end.
+// The last registers keep the trace's record from the control-point phase to the thread's end.
 constexpr uint32_t kTraceRegisters = 3;
 
 bool HasCalls(const SHullShaderInfo& hull) {
@@ -101,7 +101,7 @@ uint32_t CProgram::AssembleHullKernel(CContext& context) {
     if (plan_.pullsInputs)
         linker.ReleaseInputs(hull_.inputPatchSize);
     if (plan_.writesTrace) {
-        // Only these threads have begun a record.
+        // Only the threads that run the control-point phase have begun a record.
         linker.LoadInstance();
         const EJump others = linker.SkipFrom(plan_.controlPointInstances);
         linker.Report(EmitKernelTraceEpilogue(context, GetKernelBinary()));
@@ -109,7 +109,7 @@ uint32_t CProgram::AssembleHullKernel(CContext& context) {
     }
     linker.EndThread(HasCalls(hull_));
 
-    // It leaves a kernel with calls through tables as it is, so their distances hold.
+    // Compaction leaves a kernel with calls through tables as it is, so their distances hold.
     context.BeginKernel(GetKernelBinary(), EKernelKind::Hull, kChannelsPerRegister);
     return Succeeded(linker.GetResult()) ? context.CompactInstructions() : linker.GetResult();
 }
@@ -138,8 +138,8 @@ void CProgram::LinkPatchConstantPhases(CContext& context, CPhaseLinker& linker) 
     linker.EndFourChannels(begin);
 }
 
-// A single thread runs them all. Of several each runs one: it skips those of earlier instances, and
-// leaves behind its own.
+// A single thread runs all the phases. Of several threads each runs one phase: it skips those of
+// earlier instances, and jumps behind the last phase after its own.
 void CProgram::LinkPhaseKernels(
     CContext& context, CPhaseLinker& linker, const SHullShaderInfo::CPhases& phases) {
     std::array<EJump, SHullPlan::kMostInstances> exits;

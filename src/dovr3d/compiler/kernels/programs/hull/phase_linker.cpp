@@ -103,7 +103,7 @@ void CPhaseLinker::Land(EJump jump) {
 }
 
 void CPhaseLinker::WaitForAllInstances() {
-    // Which barrier it is, the register that is notified, and how many threads come.
+    // The message tells which barrier it is, which register is notified, and how many threads come.
     constexpr uint32_t kBarrierMask = 0x0F000000, kRegisterShift = 16;
     constexpr uint32_t kSetsCount = 0x8000, kCountShift = 9;
     constexpr uint32_t kBarrierMessage = 4;
@@ -149,7 +149,8 @@ void CPhaseLinker::EndFourChannels(EJump begin) {
 
 // ---- The end
 
-// In a doubleword of the URB, whose handle and place the payload brings. Moving sets it to 0.
+// The count is a doubleword of the URB, whose handle and place the payload brings. Moving sets it
+// to 0.
 void CPhaseLinker::CountThreads(EUUrbAtomic operation, const SNativeOperand& answer) {
     constexpr uint32_t kPlaceShift = 21, kPlaceMask = 0x3FF8;
     constexpr SNativeOperand kDescriptor = ArchitectureRegister(EURegister::kAddress);
@@ -165,7 +166,7 @@ void CPhaseLinker::CountThreads(EUUrbAtomic operation, const SNativeOperand& ans
         {.payload = header.number, .response = answer, .descriptor = kDescriptor});
 }
 
-// By reading from each entry, two at a time, for the last time.
+// Reading from an entry for the last time gives it back; two entries are read at a time.
 void CPhaseLinker::ReleaseInputs(uint32_t count) {
     const SNativeOperand handles = GeneralRegister(1), answer = Work(2), header = Work(3);
     constexpr uint32_t kHandlesPerRegister = 8;

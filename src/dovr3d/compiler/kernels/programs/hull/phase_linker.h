@@ -36,16 +36,16 @@ public:
 
     // ---- Which threads run what
 
-    // Before SkipFrom, unless no phase has run since the last time.
+    // Loads the number of the thread's instance for SkipFrom. It holds until a phase has run.
     void LoadInstance();
     // A jump that the instances from this one on take; none when there are no such.
     EJump SkipFrom(uint32_t instance);
     EJump Skip();
-    // Here.
+    // Has the jump lead here.
     void Land(EJump jump);
 
     void WaitForAllInstances();
-    // Only the first four channels run in between.
+    // Between these two only the first four channels run.
     EJump BeginFourChannels();
     void EndFourChannels(EJump begin);
 
@@ -62,13 +62,13 @@ private:
         uint32_t immediate);
     void CountThreads(EUUrbAtomic operation, const SNativeOperand& answer);
     void AddEncoded(CVorn6EUInstructionEncoder& encoder);
-    // Null after a failure.
+    // The jump's instruction; null after a failure.
     SEUInstruction* Find(EJump jump);
 
     SNativeOperand Work(uint32_t number) const {
         return GeneralRegister(savedHeader_ + 1 + number);
     }
-    // What the hardware tells about instance, barrier and counter.
+    // The header's doubleword with what the hardware tells about instance, barrier and counter.
     SNativeOperand ThreadFields() const;
     uint32_t GetGeneration() const { return context_.GetPlatformDescriptor().renderCoreGeneration; }
 

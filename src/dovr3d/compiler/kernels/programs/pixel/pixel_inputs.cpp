@@ -12,7 +12,8 @@ namespace {
 
 using enum EInterpolationMode;
 
-// False for a mode that is none.
+// Has the payload bring the coordinates of the mode, if it needs any. Answers false for a mode that
+// is none.
 bool Require(SPixelInputs& inputs, EInterpolationMode mode) {
     const auto* found = std::ranges::find(kBarycentricModes, mode);
     if (found == kBarycentricModes.end())

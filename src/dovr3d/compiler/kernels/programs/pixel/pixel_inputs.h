@@ -25,12 +25,12 @@ struct SPixelInputs {
     bool usesSourceW = false;
     bool computesDepth = false;
     bool isPerSample = false;
-    // Center: x and y need no offsets.
+    // Center means that x and y need no offsets.
     EPixelLocation positionXY = EPixelLocation::Center;
     EPixelLocation positionZW = EPixelLocation::Center;
 };
 
-// 2 when an input leaves its interpolation to a key that names none.
+// Answers 2 when an input leaves its interpolation to a key that names none.
 uint32_t AnalyzeInputs(const SVorn6PixelShaderKernelProgramCacheKey& key,
     const CAdapterFlags& adapter, SPixelInputs& out);
 

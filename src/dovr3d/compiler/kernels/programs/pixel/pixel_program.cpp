@@ -21,8 +21,8 @@ SKernelCompileFlags CVorn6PixelShaderKernelProgram::GetCompileFlags(uint32_t gen
     using F = SKernelCompileFlags;
     constexpr uint32_t kScatteredConstants = 5u << F::kScatteredConstantModeShift;
     constexpr uint32_t kPasses = F::kCommonPasses | kScatteredConstants;
-    // Without the siblings a value would reach the second part of a conditional by a copy, which
-    // leaves out the neighbours that a sample needs.
+    // Without the dominator siblings a value would reach the second part of a conditional by a
+    // copy, which leaves out the neighbours that a sample needs.
     if (generation == kGeneration6) {
         return {.passes = kPasses | F::kPlaceMessagePayloads | F::kAnalyzeUniformValues,
             .options = F::kAllOptions,
@@ -52,13 +52,13 @@ uint32_t CVorn6PixelShaderKernelProgram::Initialize() {
 }
 
 uint32_t CVorn6PixelShaderKernelProgram::WrapPrecompiledKernel(const SPrecompiledKernel& kernel) {
-    // Its first entry is the resource, if it reads one.
+    // The first entry of the kernel's binding table is the resource, if it reads one.
     bindingTable_.renderTargets = 1;
     bindingTableEntryCount_ = kernel.bindingTableEntryCount;
     std::ranges::copy(kernel.barycentricModes, inputs_.barycentricModes.begin());
     uint32_t offset = 0;
     for (const EPixelWidth width : kPixelWidths) {
-        // The record begins with the widest.
+        // The record begins with the widest kernel.
         const size_t i = kPixelWidths.size() - 1 - static_cast<uint32_t>(width);
         Kernel(width) = {.isPresent = kernel.hasWidth[i] != 0,
             .offset = offset,
@@ -102,7 +102,8 @@ uint32_t CVorn6PixelShaderKernelProgram::PatchSamplerComparison(
     const SPixelKernel& last = kernels_.back();
     const uint32_t size = std::min(last.offset + last.size, GetKernelBinary().GetSize());
     if (specialization.isValid && size) {
-        // A comparison that has its function cannot be told from the others any more.
+        // Each patch begins with the code as it was: a comparison that has got its function cannot
+        // be told from the others any more.
         uint8_t* const code = GetKernelBinary().GetLinearBuffer();
         const bool isFirstPatch = !unpatchedCode_.GetSize();
         if (!code || !unpatchedCode_.Resize(size))

@@ -32,12 +32,13 @@ constexpr uint32_t GetPixelCount(EPixelWidth width) {
 
 struct SPixelKernel {
     bool isPresent = false;
-    // In bytes of the binary, with padding. An absent kernel has size 0, where it would lie.
+    // Where the kernel lies in the binary, in bytes, with padding. An absent kernel has size 0,
+    // where it would lie.
     uint32_t offset = 0;
     uint32_t size = 0;
     uint32_t dispatchStartRegister = 0;
     uint32_t scratchRegisters = 0;
-    // All pixels take one path through it.
+    // Whether all pixels take one path through the kernel.
     bool isStraightLine = false;
 };
 
@@ -45,8 +46,8 @@ class CVorn6PixelShaderKernelProgram final : public CVorn6KernelProgram {
 public:
     using SKey = SVorn6PixelShaderKernelProgramCacheKey;
 
-    // The key's shader has been through the shader compiler; 2 without one. The program keeps a
-    // copy of the key.
+    // The key's shader has been through the shader compiler; answers 2 without a shader. The
+    // program keeps a copy of the key.
     static uint32_t Create(
         const SProgramTarget& target, const SKey& key, CVorn6PixelShaderKernelProgram*& out);
     CVorn6PixelShaderKernelProgram(const SProgramTarget& target, const SKey& key)
@@ -63,25 +64,25 @@ public:
     const SPixelInputs& GetInputs() const { return inputs_; }
     bool UsesDiscard() const; // No caller reaches this.
     bool WritesCoverage() const;
-    // The payload has one more value behind the source W.
+    // Whether the payload has one more value behind the source W.
     bool HasPayloadPerHalf() const;
-    // The stage is told once, whichever of the kernels runs.
+    // Answers for all kernels together: the stage is told once, whichever of them runs.
     bool IsSingleProgramFlow() const override;
-    // By position among the shader's render targets.
+    // `target` is the position among the shader's render targets.
     uint32_t GetRenderTargetBindingIndex(uint32_t target) const {
         return bindingTable_.GetEntry(bindingTable_.renderTargets, target);
     }
 
-    // In a key: the kernels leave the comparison to a patch.
+    // In a key, the comparison that the kernels leave to a patch.
     static constexpr uint32_t kOpenComparison = 8;
-    // Neither "never" nor "always", whose number the open comparison has.
+    // Whether the function is neither "never" nor "always", whose number the open comparison has.
     static constexpr bool IsComparison(uint32_t function) {
         return function > 1 && function < kOpenComparison;
     }
-    // Whether a patch would make it the program of that key.
+    // Whether a patch would make this the program of a key with that specialization.
     bool CanBePatchedTo(SSamplerSpecialization specialization) const;
-    // Renews that part of the key and gives its comparison to those that the kernels left open. The
-    // binary must be uploaded again.
+    // Renews the specialization in the key and gives its comparison to the instructions that the
+    // kernels left open. The binary must be uploaded again.
     uint32_t PatchSamplerComparison(SSamplerSpecialization specialization);
     void SetBreakpoints() override;
 

@@ -17,9 +17,10 @@ namespace Dovr3D {
 
 struct CVorn6PixelShaderKernelProgram::SBuild {
     CVorn4CodeGeneratorContext& context;
-    // What was too much for one width is too much for the wider ones.
+    // Whether the last kernel was rebuilt: what was too much for one width is too much for the
+    // wider ones.
     bool isRebuilt = false;
-    // Of the width compiled last.
+    // What the width compiled last has told.
     uint32_t firstBudget = 0;
     uint32_t cycleRatio = 0;
 };
@@ -36,7 +37,7 @@ constexpr EKernelKind GetKernelKind(EPixelWidth width) {
                                           : EKernelKind::Pixel32;
 }
 
-// Generation 6 sends these for eight pixels at a time, which it cannot do inside a block.
+// Generation 6 sends these samples for eight pixels at a time, which it cannot do inside a block.
 constexpr bool IsSampledInHalves(EShaderOpcode opcode, bool hasChromaKeys) {
     return opcode == SampleGradient || IsBetween(opcode, SampleCompareLodZero, SampleCompareLod) ||
            opcode == SampleCompareBiasProjected || opcode == SampleCompareLodProjected ||
@@ -55,7 +56,7 @@ bool HasNarrowInstructions(const CShaderInstructionList& instructions, bool hasC
     return false;
 }
 
-// Their gradients are projected for one row alone.
+// Whether cube maps are sampled with gradients, which are projected for one row alone.
 bool SamplesCubesWithGradients(const CShader& shader) {
     const CShaderInstructionList& instructions = *shader.GetMainFunction()->GetInstructions();
     CShaderInstruction sample;
@@ -111,7 +112,7 @@ bool CVorn6PixelShaderKernelProgram::AllowsSimd16() const {
 bool CVorn6PixelShaderKernelProgram::AllowsSimd32(const SBuild& build) const {
     const SKernelCaps& caps = GetTarget().caps;
     const SPixelKernel& narrower = GetKernel(EPixelWidth::Simd16);
-    // It pays where the narrower kernel waits for longer than other threads can fill.
+    // Thirty-two pixels pay where the narrower kernel waits for longer than other threads can fill.
     return GetGeneration() == kGeneration6 && narrower.isPresent && !narrower.scratchRegisters &&
            !key_.shader->GetData().hasFlowControl &&
            2 * build.firstBudget <= caps.generalRegisterCount &&
@@ -133,7 +134,7 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
     CKernelStream code;
     build.context.SetFunctionTableSet(static_cast<uint32_t>(width));
     build.context.BeginKernel(code, GetKernelKind(width), pixels);
-    // There the pipeline's state says how doubles are computed.
+    // On generation 7 the pipeline's state says how doubles are computed.
     build.context.SetDoublePrecisionControl(GetGeneration() == kGeneration7);
 
     SKernelOutcome outcome;
@@ -153,7 +154,7 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;
 
-    // The hardware can be told no more.
+    // The largest scratch size that the hardware can be told in steps.
     constexpr uint64_t kMostInSteps = 16 * 1024;
     uint32_t scratchSize = 0;
     if (Succeeded(result)) {

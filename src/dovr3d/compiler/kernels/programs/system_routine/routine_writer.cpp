@@ -26,7 +26,7 @@ constexpr SNativeOperand Word(uint32_t value) {
     return Immediate(value << 16 | value, EUType::UW);
 }
 
-// 2, 3 and 4 for one, two and four registers.
+// The code of a block of registers: 2, 3 and 4 for one, two and four of them.
 constexpr uint32_t GetBlockCode(uint32_t registers) {
     return 2 + std::countr_zero(registers);
 }

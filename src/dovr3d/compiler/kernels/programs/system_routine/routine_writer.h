@@ -13,7 +13,7 @@ public:
     using Operand = const SNativeOperand&;
 
     static constexpr uint32_t kRegisterSize = 32;
-    // Of one message.
+    // How many registers one message can move.
     static constexpr uint32_t kMostRegisters = 4;
 
     CRoutineWriter(
@@ -30,23 +30,25 @@ public:
 
     void Enter();
     void WaitForDebugger();
-    // The offset's place holds then what the debugger leaves of the reasons to stop.
+    // Ends the routine. The offset's place then holds what the debugger leaves of the reasons to
+    // stop.
     void Leave();
     void MarkAllReasons();
 
-    // Of so many doublewords.
+    // Moves so many doublewords.
     void Move(Operand to, Operand from, uint32_t count = 8);
     // Waits for a message that answers into the register.
     void Touch(Operand reg) { Move(reg, reg); }
-    // Flag register f0.`half` gets the channels of that half which are switched on. It takes r4.
+    // These two put into flag register f0.`half` which channels of that half are switched on. They
+    // take r4.
     void BeginChannelTest();
     void TestChannels(uint32_t half);
 
     // Sets the place to the thread's own area, of that many bytes for each thread.
     void LocateArea(Operand place, uint32_t size);
     void LocateFillArea(uint32_t saveSize, uint32_t fillSize);
-    // The registers behind the header, so many bytes beyond `base`. With `commit` the write is
-    // answered there.
+    // Writes the registers behind the header to `offset` bytes beyond `base`. With `commit` the
+    // write is answered in that register.
     void Write(Operand header, uint32_t registers, uint32_t offset, Operand base,
         Operand commit = NullRegister());
     void Write(Operand header, uint32_t registers, uint32_t offset) {
@@ -62,7 +64,7 @@ private:
     CNativeEmitter emitter_;
 };
 
-// Each answers the bytes of the buffer that a thread needs.
+// Each function answers the bytes of the buffer that a thread needs.
 uint32_t WriteVorn6Routine(CRoutineWriter& w);
 uint32_t WriteVorn7Routine(CRoutineWriter& w);
 

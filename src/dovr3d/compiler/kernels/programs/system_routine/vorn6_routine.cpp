@@ -36,7 +36,7 @@ void SaveMessageRegisters(CRoutineWriter& w) {
     w.Write(w.Message(0), kBlock, kSize);
     w.Move(w.Message(1), R(0));
     w.Write(w.Message(0), 1, 0);
-    // Each header is a register that has been saved.
+    // The header of each message is a register that has been saved already.
     constexpr std::pair<uint32_t, uint32_t> kRuns[] = {
         {4, 4}, {8, 4}, {12, 4}, {16, 4}, {20, 2}, {22, 1}};
     for (const auto& [header, count] : kRuns) {
@@ -92,7 +92,7 @@ uint32_t WriteVorn6Routine(CRoutineWriter& w) {
     const SNativeOperand header = w.Message(0);
     w.Enter();
     SaveMessageRegisters(w);
-    // Before the test of the channels takes r4.
+    // The general registers are saved first, before the test of the channels takes r4.
     SaveGeneralRegisters(w);
     SaveArchitecture(w);
     w.MarkAllReasons();
@@ -116,7 +116,7 @@ uint32_t WriteVorn6Routine(CRoutineWriter& w) {
     w.Move(ArchitectureRegister(kAddress), R(4));
     w.Read(header, R(4), 1, kAtFlags);
     w.Move(ArchitectureRegister(kFlag), R(4));
-    // Where the thread goes on.
+    // The control register tells where the thread goes on.
     w.Read(header, R(4), 1, kAtControl);
     w.Move(ArchitectureRegister(kControl).Skip(2), R(4).Skip(2), 1);
     w.Read(header, R(4), kBlock, kAtGeneral + 4 * kSize);

@@ -94,7 +94,7 @@ void RestoreArchitecture(CRoutineWriter& w) {
     w.Move(ArchitectureRegister(kFlag + 1), R(4).Skip(1), 1);
     w.Read(R(1), R(4), 1, kAtAddress);
     w.Move(ArchitectureRegister(kAddress), R(4));
-    // Where the thread goes on.
+    // The control register tells where the thread goes on.
     w.Read(R(1), R(4), 1, kAtControl);
     w.Move(ArchitectureRegister(kControl).Skip(2), R(4).Skip(2), 1);
 }
@@ -106,7 +106,7 @@ uint32_t WriteVorn7Routine(CRoutineWriter& w) {
     SaveGeneralRegisters(w);
     SaveArchitecture(w);
 
-    // No write is answered here, but a read comes behind those before it.
+    // No write is answered here, but a read comes behind the writes before it.
     w.LocateFillArea(kSaveSize, kFillSize);
     for (uint32_t offset = 0; offset < kFillSize; offset += kBlock * kSize)
         w.Write(R(1), kBlock, offset);

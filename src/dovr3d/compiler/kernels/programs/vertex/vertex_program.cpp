@@ -91,7 +91,7 @@ uint32_t CVorn6VertexShaderKernelProgram::Compile(CVorn4CodeGeneratorContext& co
     return Succeeded(result) ? FinishFunctionTables(context, *key_.shader) : result;
 }
 
-// There is room for all constant buffers, whichever are declared.
+// The binding table has room for all constant buffers, whichever are declared.
 void CVorn6VertexShaderKernelProgram::ComputeBindingTableSize() {
     const SShaderBindings bindings = GetShaderBindings(*key_.shader);
     const uint32_t resources =
@@ -125,7 +125,7 @@ void CVorn6VertexShaderKernelProgram::LayoutInputs(CVorn4VertexShaderSymbolTable
     const auto countRows = [](uint32_t vectors) {
         return (vectors + kVectorsPerRow - 1) / kVectorsPerRow;
     };
-    // The hardware cannot read nothing.
+    // The hardware must read at least one row.
     inputReadLength_ = std::max(countRows(data.inputs.GetCount()), 1u);
     uint32_t next = symbols.TakePayloadRegisters(inputReadLength_ * kVectorsPerRow);
     for (const uint32_t reg : data.inputs.GetDeclaredIndices())

@@ -29,7 +29,7 @@ public:
 
     static SKernelCompileFlags GetCompileFlags(uint32_t generation);
 
-    // Where the pushed constants begin, and behind them the inputs.
+    // The register with which the pushed constants begin; the inputs follow them.
     uint32_t GetFirstPayloadRegister() const { return firstPayloadRegister_; }
 
 private:

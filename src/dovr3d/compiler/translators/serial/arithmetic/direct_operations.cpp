@@ -28,13 +28,13 @@ constexpr std::pair<EShaderOpcode, EAluOpcode> kEntries[] = {
     {UnsignedAdd, UADD}, {UnsignedSubtract, USUB}, {UnsignedMultiplyAdd, UMAD},
     {UnsignedMaximum, UMAX}, {UnsignedMinimum, UMIN},
 
-    // Of 16 bits
+    // Integers of 16 bits
     {SignedShortAdd, SADD}, {SignedShortMultiply, SMUL}, {SignedShortMultiplyAdd, SMAD},
     {SignedShortMaximum, SMAX}, {SignedShortMinimum, SMIN}, {UnsignedShortAdd, USADD},
     {UnsignedShortSubtract, USSUB}, {UnsignedShortMultiply, USMUL},
     {UnsignedShortMultiplyAdd, USMAD}, {UnsignedShortMaximum, USMAX}, {UnsignedShortMinimum, USMIN},
 
-    // Of 8 bits
+    // Integers of 8 bits
     {SignedByteAdd, BADD}, {SignedByteMultiply, BMUL}, {SignedByteMultiplyAdd, BMAD},
     {SignedByteMaximum, BMAX}, {SignedByteMinimum, BMIN}, {UnsignedByteAdd, UBADD},
     {UnsignedByteSubtract, UBSUB}, {UnsignedByteMultiply, UBMUL}, {UnsignedByteMultiplyAdd, UBMAD},

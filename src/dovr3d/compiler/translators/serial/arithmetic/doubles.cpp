@@ -17,7 +17,7 @@ using Operand = const SLirOperand&;
 constexpr uint32_t kDoubles = 2;
 constexpr uint32_t kRegistersOfDouble = 2;
 
-// For one half of a row.
+// Computes on one half of a row.
 class CDoubleArithmetic final : public IDoubleArithmetic {
 public:
     explicit CDoubleArithmetic(CSerialEmitter& e) : e_(e) {}
@@ -97,7 +97,7 @@ COperandList ComputeOnSources(
     });
 }
 
-// For each double of which the destination has both words.
+// Runs `compute` for each double of which the destination has both words.
 template <class Compute>
 void WriteDoubles(CSerialEmitter& e, bool isFirstSingle, Compute compute) {
     for (uint32_t index = 0; index < kDoubles; ++index) {
@@ -112,7 +112,7 @@ void WriteDoubles(CSerialEmitter& e, bool isFirstSingle, Compute compute) {
     }
 }
 
-// The first two components that the destination has take one value each.
+// Writes one value each to the first two components that the destination has.
 template <class Compute>
 void WriteSingles(CSerialEmitter& e, Compute compute) {
     uint32_t index = 0;

@@ -88,7 +88,7 @@ void TranslateCrossProduct(CSerialEmitter& e) {
     e.Write(FMAD, s[2], s[3], e.Alu(FMUL, s[0], -s[1]));
 }
 
-// Of the first components of two sources.
+// The dot product of the first `count` components of source 0 and source `second`.
 SLirOperand SumProducts(CSerialEmitter& e, uint32_t second, uint32_t count, bool saturates) {
     COperandList factors;
     for (uint32_t c = 0; c < count; ++c) {

@@ -27,7 +27,7 @@ void TranslateWideMultiply(CSerialEmitter& e) {
     e.WriteBits(low, 1);
 }
 
-// The instructions have the divisor first.
+// The low-level instructions take the divisor first.
 template <EAluOpcode kQuotient, EAluOpcode kRemainder>
 void TranslateDivide(CSerialEmitter& e) {
     const auto [dividend, divisor] = std::array{e.Source(0), e.Source(1)};
@@ -78,7 +78,8 @@ void TranslateBitField(CSerialEmitter& e) {
     e.WriteBits(result);
 }
 
-// The field goes up to the sign and down again. One that reaches it already only comes down.
+// The field is shifted up to the sign bit and down again. One that reaches that bit already is only
+// shifted down.
 void TranslateSignedBitFieldExtract(CSerialEmitter& e) {
     if (e.IsGeneration6() || !e.IsSet(EAdapterFlag::ExpandSignedBitFieldExtract))
         return TranslateBitField<IBFE>(e);

@@ -17,7 +17,8 @@ using Operand = const SLirOperand&;
 constexpr SLirOperand kPi = Float(std::numbers::pi_v<float>);
 constexpr SLirOperand kHalfOfPi = Float(std::numbers::pi_v<float> / 2);
 
-// The bits of the coefficients, the highest first. A denominator's very first is 1 and left out.
+// The bits of two polynomials' coefficients, the highest power first. The denominator's first one
+// is 1 and left out.
 struct SApproximation {
     std::span<const uint32_t> numerator;
     std::span<const uint32_t> denominator;
@@ -28,7 +29,7 @@ constexpr uint32_t kArcSineDenominator[] = {0xC0AF5123, 0x40AFB829};
 constexpr SApproximation kArcSine = {kArcSineNumerator, kArcSineDenominator};
 constexpr SLirOperand kEndOfArcSineRange = Float(0.575f);
 
-// From 0 to 1.
+// This approximation holds from 0 to 1.
 constexpr uint32_t kArcTangentNumerator[] = {0xBF52C7EA, 0xC0B59883, 0xC0D21907};
 constexpr uint32_t kArcTangentDenominator[] = {0x41355DC0, 0x41E6BD60, 0x419D92C8};
 constexpr SApproximation kArcTangent = {kArcTangentNumerator, kArcTangentDenominator};

@@ -31,7 +31,7 @@ constexpr uint32_t kSignDistance = 16;
 constexpr uint32_t kMantissaDistance = kFloatMantissaBits - kHalfMantissaBits;
 constexpr uint32_t kBiasDistance = 127 - 15;
 
-// The first value where the unsigned comparison holds.
+// Chooses by an unsigned comparison.
 SLirOperand Choose(CSerialEmitter& e, EComparison comparison, Operand left, Operand right,
     Operand ifHolds, Operand otherwise) {
     return e.Select(USEL, e.Compare(UCMP, comparison, left, right), ifHolds, otherwise);
@@ -72,7 +72,7 @@ void ExpandHalfToFloat(CSerialEmitter& e) {
     e.WriteFloat(e.Alu(OR, sign, magnitude));
 }
 
-// Of a magnitude from 2^-25 to below 2^16. A carry out of the mantissa raises the exponent.
+// Rounds a magnitude from 2^-25 to below 2^16. A carry out of the mantissa raises the exponent.
 SLirOperand RoundToHalf(
     CSerialEmitter& e, ERounding rounding, Operand exponent, Operand mantissa, Operand away) {
     const auto missing =
@@ -90,7 +90,7 @@ SLirOperand RoundToHalf(
     const auto dropped = e.Alu(AND, bits, e.Alu(IADD, unit, Int(-1)));
     if (rounding != ERounding::Nearest)
         return e.Alu(IADD, kept, Choose(e, NotEqual, dropped, Int(0), away, Int(0)));
-    // A tie goes to the even one.
+    // A tie goes to the even value.
     const auto weight = e.Alu(IADD, dropped, e.Alu(AND, kept, Int(1)));
     return e.Alu(IADD, kept, Choose(e, Greater, weight, e.Alu(SHR, unit, Int(1)), Int(1), Int(0)));
 }

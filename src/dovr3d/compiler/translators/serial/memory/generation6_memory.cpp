@@ -77,8 +77,8 @@ void TranslateStoreTyped(CSerialEmitter& e) {
     });
 }
 
-// The lowest bit asks for the barrier, the others for a fence each; the last two exclude each
-// other.
+// The lowest bit of the opcode's subcode asks for the barrier, the others for a fence each; the
+// last two exclude each other.
 void TranslateSync(CSerialEmitter& e) {
     constexpr uint32_t kBarrier = 1;
     constexpr uint32_t kBothViewFences = 12;

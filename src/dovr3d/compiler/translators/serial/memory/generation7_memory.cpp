@@ -32,7 +32,7 @@ constexpr EAluOpcode Advance(EAluOpcode first, uint32_t distance) {
 struct SMemory {
     ERegisterType type;
     uint32_t number;
-    // What picks a resource while the shader runs.
+    // The index that picks the resource while the shader runs.
     SLirOperand index{};
 };
 
@@ -54,7 +54,8 @@ EResourceReturnKind GetElementKind(const CSerialEmitter& e, const SMemory& memor
     return e.GetStage().GetResourceElementKind(memory.number, memory.type);
 }
 
-// A byte address, or an index and an offset. Group memory is one array of bytes for all its blocks.
+// Answers a byte address, or an index and an offset. Group memory is one array of bytes for all its
+// blocks.
 COperandList GetBufferAddress(
     CSerialEmitter& e, const SMemory& memory, Operand first, Operand offset) {
     if (memory.type != GroupMemory)
@@ -68,7 +69,7 @@ COperandList GetBufferAddress(
     return {start ? e.Alu(IADD, address, Int(start)) : address};
 }
 
-// From source 0. The layer of an array is one more coordinate.
+// The texel's coordinates, from source 0. The layer of an array is one more.
 COperandList GetTexelAddress(CSerialEmitter& e, const SMemory& memory) {
     const EResourceDimension dimension =
         e.GetStage().GetResourceDimension(memory.number, memory.type);
@@ -133,7 +134,8 @@ COperandList Send(
     return isSplit ? e.InHalves(sources, send) : send(sources);
 }
 
-// Where a typed message answers nonsense for pixels that are not drawn, they keep what they have.
+// Writes what a typed message answered. Where that is nonsense for pixels that are not drawn, they
+// keep what they have.
 void WriteTypedAnswer(CSerialEmitter& e, Operand value) {
     constexpr uint32_t kPixelMaskElement = 7;
     if (!e.IsPixelStage() || !e.IsSet(EAdapterFlag::KeepUndrawnTypedLoads))
@@ -164,7 +166,7 @@ void TranslateLoadRawOrStructured(CSerialEmitter& e) {
     e.WriteSwizzled(Send(e, opcode, memory, address).ToVector(), source);
 }
 
-// What a compute shader reads has one component.
+// The texels that a compute shader reads have one component.
 void TranslateLoadTyped(CSerialEmitter& e) {
     constexpr uint32_t kSource = 1;
     constexpr EResourceReturnKind kFirstIntegerKind{3};
@@ -186,7 +188,7 @@ uint32_t GetStoredMask(const CSerialEmitter& e) {
     return e.GetInstruction().GetDestinationOperand(0).GetWriteMask();
 }
 
-// The components from x up to the first that the mask lacks.
+// Stores the components from x up to the first that the write mask lacks.
 void TranslateStoreRawOrStructured(CSerialEmitter& e) {
     const bool isStructured = e.GetOpcode() == EShaderOpcode::StoreStructured;
     const SMemory memory = GetChangedMemory(e, 0);
@@ -241,7 +243,7 @@ const std::pair<EShaderOpcode, EAluOpcode>* FindAtomic(EShaderOpcode opcode) {
     return std::ranges::find(kAtomics, opcode, [](const auto& entry) { return entry.first; });
 }
 
-// What was found goes to the first component that the destination has.
+// Writes what an atomic operation found to the first component that the destination has.
 template <class Write>
 void ForFirstWritten(CSerialEmitter& e, Write write) {
     const uint32_t mask = e.GetWriteMask(0);

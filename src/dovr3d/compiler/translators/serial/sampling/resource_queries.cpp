@@ -13,7 +13,7 @@ using enum EAluOpcode;
 using enum EComparison;
 using Operand = const SLirOperand&;
 
-// Layers and levels have no reciprocal, nor has a cube a depth.
+// How many components of a size have a reciprocal: not layers and levels, and a cube has no depth.
 uint32_t CountExtents(const SSampledResource& resource) {
     if (resource.dimension == EResourceDimension::Buffer)
         return 0;
@@ -52,7 +52,7 @@ CLirVector AskSampleInfo(CSerialEmitter& e) {
                              .resource = {0, EResourceDimension::None}});
 }
 
-// The value where the comparison fails, else the replacement.
+// The value where the comparison with `with` fails, else the replacement.
 SLirOperand Replace(CSerialEmitter& e, Operand value, Operand compared, EComparison comparison,
     uint32_t with, Operand replacement) {
     return e.Select(USEL, !e.Compare(ICMP, comparison, compared, Int(with)), value, replacement);
@@ -73,7 +73,7 @@ void TranslateSampleInfo(CSerialEmitter& e) {
     e.WriteSwizzled({count, Int(0), Int(0), Int(0)}, 0);
 }
 
-// The centre for a sample that the surface does not have.
+// Answers the pixel's centre for a sample that the surface does not have.
 void TranslateSamplePosition(CSerialEmitter& e) {
     constexpr SLirOperand kNoSample = Int(-1);
     const CLirVector info = AskSampleInfo(e);

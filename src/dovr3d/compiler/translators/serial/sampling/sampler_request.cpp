@@ -12,10 +12,10 @@ using enum EAluOpcode;
 
 namespace {
 
-// With more, a message for sixteen channels is longer than the sampler takes.
+// With more parameters, a message for sixteen channels is longer than the sampler takes.
 constexpr uint32_t kMostWideParameters = 5;
 
-// Behind the components that SAMPLE_KILLPIX answers.
+// SAMPLE_KILLPIX answers which pixels it keeps behind the texel's components.
 constexpr uint32_t kKeptPixels = 4;
 
 // The sampler answers a bit for each of eight pixels, in a register's first word: 1 for those that
@@ -26,7 +26,7 @@ SLirOperand SpreadKeptPixels(CSerialEmitter& e, const SLirOperand& kept) {
     return e.Alu(AND, e.Alu(SHR, kept.Element(0), number), Int(1));
 }
 
-// By way of a value for each pixel: only a discard that compares spares those that do not run.
+// Compares a value for each pixel: only a discard that compares spares pixels that do not run.
 void KillPixels(CSerialEmitter& e, SLirOperand kept, bool isInverted) {
     const SLirOperand stays = Int(!isInverted);
     if (e.GetInstruction().GetOpcodeToken().IsPredicated()) {

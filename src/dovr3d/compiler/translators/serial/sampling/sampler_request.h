@@ -14,10 +14,10 @@ namespace Dovr3D {
 struct SSampledResource {
     uint32_t source;
     EResourceDimension dimension;
-    // Without the layer of an array, which follows them.
+    // How many coordinates there are without the layer of an array, which follows them.
     uint32_t coordinateCount = 0;
     bool isArray = false;
-    // The instruction's, as far as the resource has use for them.
+    // The instruction's texel offsets, as far as the resource has use for them.
     STexelOffsets offsets{};
 
     bool IsCube() const { return Dovr3D::IsCube(dimension); }
@@ -32,7 +32,7 @@ struct SSamplerRequest {
     SSampledResource resource;
     // The source that names the sampler.
     std::optional<uint32_t> sampler{};
-    // In the order of lir/channel_serial/sample.h.
+    // What the message brings, in the order of lir/channel_serial/sample.h.
     COperandList parameters{};
     // The components that are known to be needed.
     uint32_t writeMask = kAllChannels;

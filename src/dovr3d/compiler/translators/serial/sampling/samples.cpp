@@ -22,7 +22,7 @@ struct SSampleForm {
     EShaderOpcode opcode;
     EAluOpcode message;
     ELevel level = ELevel::None;
-    // The source with the reference; 0 for none.
+    // The source with the value to compare with; 0 for none.
     uint8_t reference = 0;
     bool isProjected = false;
 };
@@ -92,7 +92,8 @@ SLirOperand GetLevel(CSerialEmitter& e, ELevel level) {
     }
 }
 
-// A direction is the same at any length.
+// Divides the coordinates and the reference. Those of a cube stay, as a direction is the same at
+// any length.
 void Project(CSerialEmitter& e, const SSampledResource& resource, const SLirOperand& divisor,
     CLirVector& address, SLirOperand& reference) {
     if (resource.IsCube() && reference.IsNone())
@@ -108,7 +109,7 @@ bool HasOffsetSource(const SSampleForm& form) {
     return form.message == GATHER4_PO || form.message == GATHER4_PO_C;
 }
 
-// Where the sampler would add them wrongly, the offsets go into the address and out of the message.
+// Moves texel offsets that the sampler would add wrongly out of the message and into the address.
 void MoveOffsetsIntoAddress(
     CSerialEmitter& e, SSampleForm& form, SSampledResource& resource, CLirVector& address) {
     constexpr uint32_t kUnusedBits = 26;
@@ -266,7 +267,8 @@ void TranslateLoad(CSerialEmitter& e) {
     WriteLoaded(e, request);
 }
 
-// The sampler would read layer 0 of a surface without layers for any of them.
+// The sampler would read layer 0 of a surface without layers, whichever is asked for: other layers
+// get a coordinate outside.
 void GuardLayer(CSerialEmitter& e, const SSampledResource& resource, CLirVector& address) {
     using enum EComparison;
     constexpr SLirOperand kOutside = Int(-1);

@@ -17,14 +17,15 @@ struct SYuvCoefficients {
     float greenFromCr;
     float blueFromCb;
 };
-// BT.601 and BT.709.
+// The coefficients of BT.601 and BT.709.
 constexpr SYuvCoefficients kYuvStandards[] = {
     {1.596f, -0.392f, -0.813f, 2.018f}, {1.793f, -0.213f, -0.533f, 2.112f}};
 constexpr float kLumaScale = 1.164f;
 constexpr float kBlackLevel = 0.0625f;
 constexpr float kNeutralChroma = 0.5f;
 
-// The key numbers the functions as Direct3D does. "Always" stands for one that is not known yet.
+// The kernel's key numbers the comparison functions as Direct3D does. "Always" stands for one that
+// is not known yet.
 EComparison GetEmulatedComparison(const CSerialEmitter& e) {
     using enum EComparison;
     constexpr EComparison kComparisons[] = {Greater, Greater, Less, Equal, LessEqual, Greater,
@@ -76,7 +77,8 @@ bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resou
 
 void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
     const SLirOperand& reference, CLirVector& texels) {
-    // As the sampler does it: depths reach from 0 to 1, and what the comparison holds for is dark.
+    // Compares as the sampler does: depths reach from 0 to 1, and what the comparison holds for is
+    // dark.
     const auto limited = e.Saturated(FMOV, reference);
     const auto dark = e.InRegisters(Float(0), true);
     for (SLirOperand& texel : texels) {

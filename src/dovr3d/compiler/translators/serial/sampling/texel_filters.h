@@ -5,14 +5,15 @@
 
 namespace Dovr3D {
 
-// For a sampler of video, whose texels have Cr, Y and Cb in the studio range. Others keep theirs.
+// Converts the texels of a video sampler, which have Cr, Y and Cb in the studio range. Those of
+// other samplers stay as they are.
 void ConvertYuvToRgb(CSerialEmitter& e, uint32_t sampler, CLirVector& texel);
 
 // Whether the kernel compares a depth texture itself for this instruction.
 bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resource);
-// Whether it then blends four texels, which it must gather.
+// Whether the kernel then blends four texels, which it must gather.
 bool BlendsComparisons(const CSerialEmitter& e);
-// 1 where the reference passes, else 0.
+// Turns each texel into 1 where the reference passes the comparison, else into 0.
 void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
     const SLirOperand& reference, CLirVector& texels);
 

@@ -11,7 +11,7 @@ CLirVector LoadAddress(CSerialEmitter& e, const SSampledResource& resource);
 // Makes the largest component of a direction 1 or -1.
 void NormalizeCubeCoordinates(CSerialEmitter& e, CLirVector& address);
 
-// Where the sampler would not keep the layer within its limit.
+// Clamps the layer where the sampler would not keep it within its limit.
 void ClampArrayIndex(CSerialEmitter& e, const SSampledResource& resource, CLirVector& address);
 
 // Whether the kernel knows the resource's size, and is to add texel offsets itself.
