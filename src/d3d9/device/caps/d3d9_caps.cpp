@@ -27,7 +27,7 @@ bool HasVertexShaders(const LH_D3DADAPTER& adapter) {
     return adapter.GetFeatures().vertexShaders && adapter.GetSwitches().enableVertexShader11;
 }
 
-// What both levels have.
+// The caps that Direct3D 8 and 9 have in common.
 D3DCAPS9 BuildSharedCaps(const LH_D3DADAPTER& adapter) {
     const SAdapterFeatures& features = adapter.GetFeatures();
     D3DCAPS9 caps = adapter.GetCapsTemplates().d3d9;
