@@ -71,7 +71,7 @@ public:
     COverlaySync& GetOverlaySync() { return overlaySync_; }
 
     IDeviceGuest* GetGuest() const { return guest_; }
-    // Takes the guest over and deletes it.
+    // Takes the guest over, to delete it with the device.
     void SetGuest(IDeviceGuest* guest) { guest_ = guest; }
 
     // The layer of an application that has one. It outlives the device and deletes itself.

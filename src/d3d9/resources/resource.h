@@ -121,9 +121,9 @@ public:
     void MarkUsed(EGpuUse use) const;
     bool IsAnySubresourceBusy(EGpuUse use) const;
 
-    // Sets the colour key and enables it.
+    // ---- What others keep with the resource
 
-    // Enables the key too.
+    // Sets the colour key and enables it.
     void SetColorKey(uint32_t key);
     void EnableColorKey(bool isEnabled) { hasColorKey_ = isEnabled; }
     bool HasColorKey() const { return hasColorKey_; }

@@ -38,7 +38,7 @@ constexpr SStates kPixelRenderStates[] = {{D3DRS_ZENABLE, D3DRS_LINEPATTERN},
 
 constexpr SStates kVertexStageStates[] = {{D3DTSS_TEXCOORDINDEX, D3DTSS_TEXCOORDINDEX},
     {D3DTSS_TEXTURETRANSFORMFLAGS, D3DTSS_TEXTURETRANSFORMFLAGS}};
-// These contain the states of kVertexStageStates.
+// The states of pixel processing, among them all of kVertexStageStates.
 constexpr SStates kPixelStageStates[] = {
     {D3DTSS_COLOROP, D3DTSS_TEXCOORDINDEX}, {D3DTSS_ADDRESSU, D3DTSS_ELEMENTINDEX}};
 

@@ -54,7 +54,7 @@ private:
     LH_D3DCONTEXT& context_;
     CVertexFormat* format_ = nullptr;
     CD3dVertexShader* applicationShader_ = nullptr;
-    CD3dVertexShader* shader_ = nullptr; // the draw's
+    CD3dVertexShader* shader_ = nullptr; // chosen for the draw
     bool isLinked_ = false;
 };
 

@@ -114,7 +114,8 @@ enum class EDepthOperation : uint32_t {
     ResolveDepth,
     // Builds the hierarchical depth from the depths.
     ResolveHierarchy,
-    // As ResolveDepth; then the separate stencil goes back into the depth buffer for good.
+    // Does what ResolveDepth does; then the separate stencil goes back into the depth buffer for
+    // good.
     ResolveDepthAndStencil,
     // Copies the separate stencil into the depth buffer, and goes on using it.
     ExpandStencil,

@@ -22,7 +22,7 @@ struct SGenerationLimits {
     uint32_t largestArray;
     uint32_t lastMipLevel;
     int32_t largestGuardBand;
-    // The length of one piece, in registers.
+    // The longest piece, in registers.
     uint32_t longestPushConstants;
     // The number of values in which stream output counts what it wrote into a buffer.
     uint32_t counterStorageUnits;

@@ -164,11 +164,11 @@ public:
 protected:
     explicit CVorn6PrivateStateProcessor(CContext& context);
 
-    // Makes the cache and then the stream, and sets cache_ and stream_.
+    // ---- What a generation's class brings
 
-    // The generation's override adds its defaults and its activeBlocks.
+    // Makes the cache and then the stream, and sets cache_ and stream_.
     virtual uint32_t CreateCacheAndStream() = 0;
-    // The override adds the generation's defaults and its activeBlocks.
+    // The override adds the generation's defaults and its activeBlocks to the record.
     void InitializeRecord(SStateRecord& record) override;
     void RefreshView(CSurfaceState& view) final;
     void RefreshSampler(CSamplerState& sampler) final;
