@@ -13,7 +13,8 @@ class D3DSUBRESOURCE;
 // the same index, with whatever it holds; null when the stand-in cannot be made.
 D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource);
-// The stand-in is as high as whole macroblocks. A subresource that is so itself is its own answer.
+// The stand-in is as high as whole macroblocks. A subresource that already is so is answered
+// itself.
 D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource, bool isInterlaced = false);
 // Called before a whole picture is used: copies into it what others have written into the surface
 // that it stands in for. Does nothing for any other surface.
