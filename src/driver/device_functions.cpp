@@ -52,7 +52,7 @@ HRESULT CreateDevice(HANDLE adapter, D3DDDIARG_CREATEDEVICE* arguments) {
     FillDeviceFunctions(*arguments->pDeviceFuncs);
     if (device->GetAdapterInfo().IsSet(EAdapterFlag::Overlay))
         FillOverlayEntries(*arguments->pDeviceFuncs);
-    // An older runtime's table ends before these.
+    // The table of an older runtime ends before these entries.
     if (device->GetAdapter().GetRuntimeVersion() > kLastRuntimeWithoutHighDefinition)
         Media::InstallHighDefinitionEntries(*arguments->pDeviceFuncs);
     ReadPnxSettings(*device);

@@ -1,4 +1,4 @@
-// The library's one export. All else is reached through the tables that come of it.
+// The library's one export. All other functions are reached through the tables that this one fills.
 #pragma once
 
 #include "platform/d3dddi.h"

@@ -1,4 +1,4 @@
-// What a call ends in that reaches a function which its class leaves to derived ones.
+// The function that is called in place of one which its class leaves to derived classes.
 #ifdef _WIN32
 
 #include "platform/software_exceptions.h"

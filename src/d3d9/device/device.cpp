@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kRenderNode = 0;
 
-// 1 to 4 for ever wider vector instructions.
+// The levels are 1 to 4, for ever wider vector instructions.
 uint32_t ReadCpuFeatureLevel() {
     unsigned eax = 0, ebx = 0, ecx = 0, edx = 0;
     __get_cpuid(1, &eax, &ebx, &ecx, &edx);
@@ -70,7 +70,7 @@ HRESULT LH_D3DDEVICE::Destroy(LH_D3DDEVICE& device) {
     return result;
 }
 
-// Also of a device that is half made.
+// Works for a device that is half made, too.
 HRESULT LH_D3DDEVICE::TearDown() {
     delete std::exchange(guest_, nullptr);
     HRESULT result = resourceCache_ ? resourceCache_->Empty() : S_OK;

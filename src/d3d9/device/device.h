@@ -32,7 +32,7 @@ inline constexpr uint32_t kLockDoNotWait =
     Dovr3D::LockFlags::kDoNotWait; // unless the runtime insists
 inline constexpr uint32_t kLockThroughAperture = 0x8;
 
-// What the media side keeps with a device. It is deleted first when the device is destroyed.
+// What the media side keeps with a device. The guest is deleted first when the device is destroyed.
 class IDeviceGuest {
 public:
     virtual ~IDeviceGuest() = default;
@@ -46,7 +46,8 @@ public:
 // what goes into a batch is its clients' business.
 class LH_D3DDEVICE final : public CRuntimeCallbacks {
 public:
-    // E_OUTOFMEMORY without memory for the object itself, E_FAIL for all that fails later.
+    // Answers E_OUTOFMEMORY without memory for the device object itself, E_FAIL for all that fails
+    // later.
     static HRESULT Create(
         LH_D3DADAPTER& adapter, const D3DDDIARG_CREATEDEVICE& arguments, LH_D3DDEVICE*& device);
     // Frees the device whatever happens, and answers the first failure.
@@ -60,8 +61,8 @@ public:
     // No caller reaches this.
     uint32_t GetCpuFeatureLevel() const { return cpuFeatureLevel_; }
 
-    // Null while the device is being made or destroyed. The context is set before it makes its
-    // first resource and cleared after its last one is gone.
+    // The context is set before it makes its first resource and cleared after its last one is gone.
+    // Before and after that both functions answer null.
     LH_D3DCONTEXT* GetContext() const { return context_; }
     Dovr2DContext* GetBlitContext() const { return blitContext_; }
     CResourceCache* GetResourceCache() const { return resourceCache_; }
@@ -70,34 +71,34 @@ public:
     COverlaySync& GetOverlaySync() { return overlaySync_; }
 
     IDeviceGuest* GetGuest() const { return guest_; }
-    // Takes it over.
+    // Takes the guest over, to delete it with the device.
     void SetGuest(IDeviceGuest* guest) { guest_ = guest; }
 
-    // Of an application that has one; the layer outlives the device and deletes itself.
+    // The layer of an application that has one. It outlives the device and deletes itself.
     DeviceLayer9* GetLayer() const { return layer_; }
     void SetLayer(DeviceLayer9* layer) { layer_ = layer; }
 
-    // For the last destruction of every resource: the overlay and the media side let go of it.
+    // Called when any resource is destroyed for good: the overlay and the media side let go of it.
     void ForgetResource(const D3DRESOURCE& resource);
 
-    // --- Allocations that belong to no resource of the runtime. 0 and null are failures.
+    // --- Allocations that belong to no resource of the runtime. 0 and null stand for failures.
 
-    // The record comes back laid out.
+    // `info` comes back with the allocation's layout.
     [[nodiscard]] D3DKMT_HANDLE CreateAllocation(
         SarqResInfo& info, const void* systemMemory = nullptr);
     HRESULT DestroyAllocation(D3DKMT_HANDLE allocation);
     [[nodiscard]] void* LockAllocation(D3DKMT_HANDLE allocation, uint32_t flags);
-    // The runtime may answer with another allocation.
+    // The runtime may answer with another allocation, which `allocation` names then.
     [[nodiscard]] void* LockAllocationDiscard(D3DKMT_HANDLE& allocation);
     bool UnlockAllocation(D3DKMT_HANDLE allocation);
 
-    // --- GPU contexts. An index that has none gives null, 0 or false.
+    // --- GPU contexts. An index without a context gives null, 0 or false.
 
     HRESULT CreateGpuContext(uint32_t node, uint32_t& index);
-    // Leaves the main context alone.
+    // Destroys the slot's GPU context, unless that is the main one.
     void DestroyGpuContext(uint32_t slot);
     void SetGpuContextIndex(uint32_t slot, uint32_t index);
-    // The main context for a slot that has none.
+    // The index of the slot's GPU context; that of the main one for a slot that has none.
     uint32_t GetGpuContextIndex(uint32_t slot) const {
         return slot < kClientSlotCount ? slots_[slot] : kMainGpuContext;
     }
@@ -112,13 +113,14 @@ public:
         return context ? context->submissionCount : 0;
     }
 
-    // True when the buffer changed hands; false is no failure if the client has it already.
+    // True when the buffer changed hands. False is no failure if the client has the buffer already.
     bool SetCommandBufferClient(uint32_t index, ECommandBufferClient client);
     // Submits what the main context's client has written and hands the buffer on.
     [[nodiscard]] bool FlushCommandBufferClient(ECommandBufferClient client);
     [[nodiscard]] bool Flush() { return FlushCommandBufferClient(ECommandBufferClient::None); }
 
-    // False when the runtime refused the batch. Either way the context begins anew, without client.
+    // False when the runtime refused the batch. Either way the GPU context begins anew, without
+    // client.
     [[nodiscard]] bool SubmitCommandBuffer(
         uint32_t index, bool isNullRendering, const SBufferSizes& request = {});
 

@@ -103,7 +103,8 @@ bool D3DOVERLAY::CreateConversionSurfaces(const D3DRESOURCE& source) {
     });
 }
 
-// The kernel-mode driver learns of a surface by an overlay that is made and destroyed at once.
+// The kernel-mode driver learns of an intermediate surface by an overlay that is made and destroyed
+// at once.
 void D3DOVERLAY::AnnounceConversionSurfaces() {
     privateData_.isAnnouncement = true;
     for (uint32_t index = 0; index < intermediates_.size(); ++index) {
@@ -131,7 +132,7 @@ D3DSUBRESOURCE& D3DOVERLAY::Prepare(D3DSUBRESOURCE& source) {
         .rotation = geometry_.GetDisplay().rotation});
     (void)device_.Flush();
 
-    // The source is never shown, so it is free again.
+    // The source itself is never shown, so it is free again.
     D3DALLOCSYNC& sync = source.GetAllocation().sync;
     if (std::exchange(sync.isAcquired, false))
         sync.isFree.Signal(device_, device_.GetGpuContextHandle(kMainGpuContext));

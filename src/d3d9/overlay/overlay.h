@@ -10,7 +10,7 @@
 
 namespace D3d {
 
-// It owns the kernel's overlay and three intermediate surfaces, which take in turn the copies of a
+// Owns the kernel's overlay and three intermediate surfaces, which take in turn the copies of a
 // source that cannot be shown as it is. The sources are in video memory.
 class D3DOVERLAY final : public Ktl::CObject<CAllocator> {
 public:
@@ -21,7 +21,7 @@ public:
 
     HRESULT Update(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info);
     HRESULT Flip(D3DSUBRESOURCE& source, uint32_t flags);
-    // They go to the kernel with the next call.
+    // The colour controls go to the kernel with the next call.
     void SetColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls);
 
 private:
@@ -29,7 +29,7 @@ private:
 
     HRESULT Open(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info);
     bool IsSynchronised() const { return geometry_.GetMode() == EOverlayMode::Synchronised; }
-    // False, with nothing changed, for what cannot be shown.
+    // False, with nothing changed, for a surface or a place that cannot be shown.
     bool Place(const D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info);
     bool CreateConversionSurfaces(const D3DRESOURCE& source);
     void AnnounceConversionSurfaces();

@@ -74,19 +74,20 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
         shown ? shown->GetSubresource(overlay.GetShownSubresource()) : nullptr;
     const bool isShown = previous == &surface;
 
-    // The signal stands behind what has been submitted, not behind what is being written. It is due
-    // for a picture that was refused, too.
+    // A signal stands behind what has been submitted, not behind what is being written. The signal
+    // is due even if the runtime refuses the picture.
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
     if (sync.isAcquired && surface.IsBusy(EGpuUse::Write))
         (void)device.Flush();
     if (command == EOverlayCommand::Flip && isShown)
         return true;
-    // What a GPU context that is gone has drawn is done.
+    // When the GPU context that has drawn is gone, its drawing is done.
     const uint32_t drawing = sync.isAcquired && device.GetGpuContext(sync.lastGpuContext)
                                  ? sync.lastGpuContext
                                  : kMainGpuContext;
-    // What only the processor has written goes the same way. If the overlay's context took that
-    // signal itself, whoever draws next could be faster, and the overlay would wait for ever.
+    // A picture that only the processor has written goes the same way. If the overlay's context
+    // took the signal isFree itself, whoever draws next could be faster, and the overlay would wait
+    // for ever.
     if (!isShown && !AcquireOverlaySurface(surface, drawing))
         return false;
     if (sync.isAcquired) {
@@ -97,7 +98,8 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
     }
 
     if (!SendOverlayCommand(surface, command)) {
-        // Nobody flips away from it, but the overlay's context still has that wait before it.
+        // Nobody will flip away from this surface and so give its signal. The overlay's context
+        // gives it, behind the wait that it already has.
         if (!isShown)
             sync.isFree.Signal(device, context);
         return false;

@@ -17,11 +17,11 @@ enum class EOverlayCommand : uint32_t {
     Update = 0x80000000,
 };
 
-// Does nothing when the device has one.
+// Makes the overlays' GPU context, if the device has none yet.
 HRESULT CreateOverlayContext(LH_D3DDEVICE& device);
 // False when the command could not be submitted.
 bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command);
-// Until no more than `limit` operations are pending; it asks once a frame, for some seconds.
+// Waits until no more than `limit` operations are pending; asks once a frame, for some seconds.
 HRESULT WaitOverlayQueue(const LH_D3DDEVICE& device, uint32_t refreshRate, uint32_t limit);
 
 } // namespace D3d

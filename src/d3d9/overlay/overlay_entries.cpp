@@ -12,7 +12,7 @@ namespace D3d {
 
 namespace {
 
-// None of the entries is traced.
+// None of the overlay entries is traced.
 
 D3DOVERLAY* FindOverlay(HANDLE handle) {
     return static_cast<D3DOVERLAY*>(handle);
@@ -58,10 +58,10 @@ HRESULT FlipOverlay(HANDLE device, const D3DDDIARG_FLIPOVERLAY* arguments) {
         });
 }
 
-// What the user has chosen in the control panel.
+// The colour controls that the user has chosen in the control panel.
 D3DDDI_OVERLAYCOLORCONTROLS ReadColorControls(const SAdapterInfo& adapter) {
     using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
-    // The path's beginning is left out however it is spelled.
+    // The path's beginning is left out, however it is spelled.
     constexpr std::string_view kMachine = R"(\REGISTRY\MACHINE\)";
     std::string_view subkey = FieldText(adapter.registryPath);
     subkey.remove_prefix(std::min(kMachine.size(), subkey.size()));

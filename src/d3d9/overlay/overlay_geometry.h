@@ -11,7 +11,7 @@ namespace D3d {
 // The first surface of the source's resource stands for all of them.
 class COverlayGeometry {
 public:
-    // Asks for the display's mode, which it keeps.
+    // Asks for the display's mode, and keeps it.
     COverlayGeometry(const D3DSUBRESOURCE& source, uint32_t vidPnSourceId);
 
     void UpdateRects(const D3DSUBRESOURCE& source, const RECT& from, const RECT& to);
@@ -27,7 +27,7 @@ public:
     // Whether a copy of the source, stretched and turned, is shown in its place.
     bool UsesIntermediate() const { return usesIntermediate_; }
     const RECT& GetSourceRect() const { return source_; }
-    // Of the surface that is shown, and on the display as it is scanned out.
+    // The rectangle of the surface that is shown, and that on the display as it is scanned out.
     RECT GetShownRect() const;
     RECT GetDisplayRect() const;
 

@@ -40,7 +40,7 @@ struct SOverlayPrivateData {
     uint32_t flipFlags;
     uint32_t destinationKey[2]; // low and high
     uint32_t sourceKey[2];
-    // The kernel-mode driver may stretch into the intermediate surfaces by itself.
+    // Whether the kernel-mode driver may stretch into the intermediate surfaces by itself.
     uint8_t mayScale;
     uint8_t hasColorControls;
     uint8_t reserved26[2];
@@ -49,7 +49,7 @@ struct SOverlayPrivateData {
     const void* resource;
     uint32_t subresource;
     EOverlayMode mode;
-    // The call only tells of that intermediate surface.
+    // Whether the call only tells of an intermediate surface, and of which.
     uint32_t isAnnouncement;
     uint32_t announcedIndex;
 };

@@ -52,7 +52,7 @@ void CQuery::End() {
 }
 
 bool CQuery::GetData(void* data) {
-    // A stream has a new answer for every call.
+    // A stream of counters has a new answer for every call.
     if (!isReady_ || query_->HasCounterStream()) {
         isReady_ = Dovr3D::Succeeded(
             GetProcessor().GetQueryData(*query_, Dovr3D::EQueryWait::Poll, result_));

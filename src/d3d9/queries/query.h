@@ -16,21 +16,20 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// It owns a query of the hardware layer and keeps its last answer. It is deleted before the
-// context.
+// Owns a query of the hardware layer and keeps its last answer. It is deleted before the context.
 class CQuery final : public Ktl::CObject<CAllocator> {
 public:
-    // Null for a type that is not offered, and when memory ran out.
+    // Null for a query type that is not offered, and when memory ran out.
     static CQuery* Create(LH_D3DCONTEXT& context, uint32_t type);
     ~CQuery() override;
 
     uint32_t GetDataSize() const { return kind_.dataSize; }
 
-    // Each does nothing for a type that doesn't have it.
+    // Both functions do nothing for a type that has no beginning or no end.
     void Begin();
     void End();
-    // False while the answer is not there. Without a place for it that is all one learns. Another
-    // thread may be drawing meanwhile, so it submits nothing.
+    // False while the answer is not there. Without `data` that is all one learns. Another thread
+    // may be drawing meanwhile, so this submits nothing.
     bool GetData(void* data);
 
 private:

@@ -38,7 +38,8 @@ void DeliverDisjoint(const UQueryResult& result, void* data) {
     Put<BOOL>(data, result.rate.isDisjoint != 0);
 }
 
-// The tools expect the counters in an order of their own; what no run names is 0.
+// A run of values that go to another place, as the tools expect the counters in an order of their
+// own. What no run names is 0.
 struct SRun {
     uint32_t to;
     uint32_t from;
@@ -68,7 +69,7 @@ void DeliverVorn6Counters(const UQueryResult& result, void* data) {
     Put(data, Reorder<48>(result, kVorn6Order));
 }
 
-// That hardware answers two times in place of the one between them.
+// Hardware before generation 6 answers two times in place of the one between them.
 void DeliverLegacyCounters(const UQueryResult& result, void* data) {
     auto values = Reorder<32>(result, kLegacyOrder);
     const uint64_t begin = result.counters[0];

@@ -7,7 +7,7 @@
 namespace D3d {
 
 D3DALLOCATION::~D3DALLOCATION() {
-    // The hardware layer may hold on to its resources, which then have no memory.
+    // The hardware layer may hold on to its resources, which then have no layout.
     for (Dovr3D::CSurfaceResource* resource : {hardware, chromaHardware}) {
         if (resource)
             resource->attachments.layout = nullptr;

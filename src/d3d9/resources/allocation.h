@@ -23,37 +23,37 @@ namespace D3d {
 // How the overlay and those who draw take turns with an overlay surface.
 struct D3DALLOCSYNC {
     CTurnSemaphore isFree;  // from the overlay to those who draw; begins signalled
-    CTurnSemaphore isDrawn; // from them to the overlay
+    CTurnSemaphore isDrawn; // from those who draw to the overlay
     bool isAcquired = false;
-    uint32_t lastGpuContext = 0; // of those who have acquired it
+    uint32_t lastGpuContext = 0; // of those who have acquired the surface
 };
 
-// It owns the layout record and the hardware layer's resources; the kernel's allocation is given
-// back by DestroyResourceNow. In system memory it has none of the three.
+// Owns the layout record and the hardware layer's resources; the kernel's allocation is given back
+// by DestroyResourceNow. An allocation in system memory has none of the three.
 struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     ~D3DALLOCATION() override;
 
-    // The one that the GPU uses; 0 in system memory.
+    // The handle that the GPU uses; 0 in system memory.
     D3DKMT_HANDLE GetHandle() const;
-    // What the processor uses: a discard hands it out before the GPU takes it over.
+    // The memory that the processor uses: a discard hands it out before the GPU takes it over.
     SRenamedMemory GetLockedMemory() const { return {lockHandle, ring.GetCopy()}; }
     void SetHandle(D3DKMT_HANDLE handle);
 
-    // What gives the GPU the pitch of a plane.
+    // The resource that gives the GPU the pitch of a plane.
     Dovr3D::CSurfaceResource& GetPlaneResource(uint32_t plane) const {
         return plane && chromaHardware ? *chromaHardware : *hardware;
     }
     bool IsTiled() const;
     bool IsPrimary() const;
 
-    // By the main GPU context, whose submission count is the number of the batch that is being
-    // written.
+    // Marks a use by the main GPU context, whose submission count is the number of the batch that
+    // is being written.
     void MarkUsed(EGpuUse use, uint32_t batch) {
         usage[kMainGpuContext].Mark(use, batch);
         if (use != EGpuUse::Read)
             NoteWritten();
     }
-    // By the program or on any GPU context.
+    // Notes a write, by the program or on any GPU context.
     void NoteWritten() {
         isNewerThanStandIn = true;
         ++writeCount;
@@ -61,9 +61,10 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     bool IsBusy(EGpuUse use, uint32_t batch) const {
         return usage[kMainGpuContext].IsBusy(use, batch);
     }
-    // Somebody has waited for that.
+    // Notes that somebody has waited for the end of that use.
     void MarkIdle(EGpuUse use) { usage[kMainGpuContext].MarkIdle(use); }
-    // Whether any of its batches since then has used it.
+    // Whether any batch of the main GPU context has used the allocation since it was last marked
+    // idle.
     bool MayBeInUse(EGpuUse use) const { return usage[kMainGpuContext].MayBeInUse(use); }
 
     SarqResInfo* info = nullptr;
@@ -71,23 +72,25 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     // The same memory with the pitch of the chroma planes, where that is another.
     Dovr3D::CSurfaceResource* chromaHardware = nullptr;
 
-    // The processor's half. Of a buffer the program may be locking it while a draw reads the rest.
+    // The processor's half of the record. The program may be locking a buffer while a draw reads
+    // the other half.
     D3DKMT_HANDLE lockHandle = 0;
     uint8_t* mappedAddress = nullptr;
-    // The open locks, and whether all since the first have only read.
+    // The number of open locks, and whether all since the first have only read.
     uint32_t lockCount = 0;
     bool isLockedReadOnly = false;
-    // Not where the kernel-mode driver's description leaves open what a lock would hand out.
+    // False where the kernel-mode driver's description leaves open what a lock would hand out.
     bool isMappable = true;
-    // It stays mapped when the last is closed.
+    // Whether the allocation stays mapped when the last lock is closed.
     bool isPersistentlyMapped = false;
     CDiscardRing ring;
 
     std::array<D3DALLOCUSAGE, kMostGpuContexts> usage; // by each GPU context
-    // Grows whenever it is given new contents, so that whoever has made something of the old ones
-    // knows.
+    // Grows whenever the allocation is given new contents, so that whoever has made something of
+    // the old ones knows.
     uint32_t writeCount = 0;
-    // It was written after the stand-in of whole macroblocks that the video engine uses.
+    // Whether the allocation was written after its stand-in of whole macroblocks, which the video
+    // engine uses.
     bool isNewerThanStandIn = false;
     D3DALLOCSYNC sync;
 };

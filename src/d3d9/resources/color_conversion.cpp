@@ -20,7 +20,7 @@ constexpr uint32_t Argb(uint32_t alpha, uint32_t red, uint32_t green, uint32_t b
     return alpha << 24 | red << 16 | green << 8 | blue;
 }
 
-// So many bits of the key, moved to the top of a byte.
+// `bitCount` bits of the key, moved to the top of a byte.
 constexpr uint32_t Top(uint32_t key, uint32_t lowestBit, uint32_t bitCount) {
     return (key >> lowestBit & ((1u << bitCount) - 1)) << (8 - bitCount);
 }
@@ -33,7 +33,7 @@ constexpr uint32_t Grey(uint32_t luminance) {
     return (luminance & 0xFF) * 0x010101;
 }
 
-// From eight bits to the nearest value of fewer or more.
+// Scales a channel from eight bits to the nearest value of fewer or more.
 constexpr uint32_t Scale(uint32_t channel, uint32_t bitCount) {
     const uint32_t greatest = (1u << bitCount) - 1;
     if (bitCount == 2 || bitCount > 8)

@@ -27,7 +27,7 @@ TESK_LAYOUT(SRotationEscape, 40, (vidPnSourceId, 16), (isFullscreen, 20), (isOpe
 
 enum class EOverlayQuestion : uint32_t { MayWrite = 5, Scaling = 6, Queue = 7, Display = 13 };
 
-// Each question has its own fields.
+// The escape for questions about overlays. Each question has its own fields.
 struct SOverlayEscape {
     static constexpr uint32_t kCode = 6;
 

@@ -14,7 +14,7 @@ class LH_D3DDEVICE;
 
 // How the display of a source is turned; nothing when the kernel-mode driver doesn't say.
 std::optional<D3DDDI_ROTATION> QueryRotation(const LH_D3DDEVICE& device, uint32_t vidPnSourceId);
-// Tells it that a rotated primary has been opened.
+// Tells the kernel-mode driver that a rotated primary has been opened.
 void AnnounceRotatedOpening(const LH_D3DDEVICE& device, uint32_t vidPnSourceId, bool isFullscreen);
 
 // False while the overlay shows the surface.
@@ -27,7 +27,8 @@ struct SDisplayMode {
     uint32_t height;
 };
 std::optional<SDisplayMode> QueryDisplay(const LH_D3DDEVICE& device, uint32_t vidPnSourceId);
-// Whether it wants a copy of the surface in place of stretching it.
+// Whether the kernel-mode driver wants a copy of the surface instead of stretching the surface
+// itself.
 bool NeedsScaledCopy(
     const D3DSUBRESOURCE& source, uint32_t vidPnSourceId, const RECT& from, const RECT& to);
 HRESULT QueryPendingOverlayOperations(const LH_D3DDEVICE& device, uint32_t& count);

@@ -14,7 +14,7 @@ public:
             handles_.GetElement(i) = resource.GetAllocations()[i].GetHandle();
     }
 
-    // The list is empty when memory ran out.
+    // False when memory ran out: the list is empty then.
     bool IsWhole() const { return GetCount(); }
     uint32_t GetCount() const { return handles_.GetSize(); }
     const D3DKMT_HANDLE* Get() const { return handles_.begin(); }

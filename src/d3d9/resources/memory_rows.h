@@ -8,13 +8,13 @@
 namespace D3d {
 
 // The planes of a video surface; every other surface is one plane, the first. Where the two chroma
-// values lie in pairs, they are the second.
+// values lie in pairs, the pairs are the second plane.
 inline constexpr uint32_t kLumaPlane = 0;
 inline constexpr uint32_t kBlueChromaPlane = 1;
 inline constexpr uint32_t kRedChromaPlane = 2;
 inline constexpr uint32_t kMaxPlaneCount = 3;
 
-// Bytes across, rows of texels or of blocks down.
+// A part of a plane: bytes across, rows of texels or of blocks down.
 struct SByteRectangle {
     uint32_t x = 0;
     uint32_t y = 0;
@@ -30,11 +30,11 @@ struct SRows {
     uint32_t pitch = 0;
 };
 
-// The memory of a plane that holds these texels: whole blocks, whole pairs.
+// The memory of a plane that holds these texels, rounded to whole blocks and whole pairs.
 SByteRectangle GetBytesOf(const SFormat& format, const RECT& texels, uint32_t plane = kLumaPlane);
 
-// Between the application's memory and the GPU's, either way. The hardware keeps the two channels
-// of some blocks in the other order.
+// Copies between the application's memory and the GPU's, either way. The hardware keeps the two
+// channels of some blocks in the other order.
 void CopyRows(const SFormat& format, SRows to, SRows from, uint32_t width, uint32_t height);
 
 } // namespace D3d

@@ -17,7 +17,8 @@ bool CreateOverlaySemaphores(const D3DRESOURCE& resource) {
     if (!device.GetOverlaySync().CreateOverlaySyncObject())
         return false;
 
-    // A surface without semaphores is still of use. Who finds the second has both.
+    // A surface without semaphores is still of use. isFree is made last, so that a surface which
+    // has it has both.
     for (D3DALLOCATION& allocation : resource.GetAllocations()) {
         D3DALLOCSYNC& sync = allocation.sync;
         if (!sync.isDrawn.Create(device, false) || !sync.isFree.Create(device, true))
@@ -39,8 +40,8 @@ bool AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext) {
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
     if (!sync.isFree.Exists() || !device.GetOverlaySync().GetOverlaySyncMode())
         return true;
-    // What is still on the screen is drawn into at once: the signal comes with the flip to another
-    // surface, which may be drawn behind this one.
+    // A surface that is still on the screen is drawn into without a wait. Its signal comes only
+    // with the flip to another surface, which may be drawn after this one.
     if (!sync.isFree.Wait(device, device.GetGpuContextHandle(gpuContext)))
         return false;
     sync.isAcquired = true;

@@ -8,11 +8,12 @@ namespace D3d {
 class D3DRESOURCE;
 class D3DSUBRESOURCE;
 
-// Decides too whether the device synchronises its overlays at all. False when it should and cannot.
+// Also decides whether the device synchronises its overlays at all. False when it should and
+// cannot.
 bool CreateOverlaySemaphores(const D3DRESOURCE& resource);
 void DestroyOverlaySemaphores(const D3DRESOURCE& resource);
 
-// Before a GPU context draws into a surface, which need not be one of an overlay. False when the
+// Called before a GPU context draws into a surface, which need not be an overlay's. False when the
 // runtime refuses the wait.
 [[nodiscard]] bool AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext);
 

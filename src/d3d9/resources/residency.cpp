@@ -10,8 +10,8 @@ namespace {
 
 constexpr uint32_t kMaxQueriedResources = 0xFFFFF;
 
-// A callback names a resource by the runtime's handle where it has one, else by its allocations,
-// and has a value for each of these.
+// Runs a callback that names a resource by the runtime's handle where it has one, else by its
+// allocations, and that has a value for each of these.
 template <class Call, class Value, class Callback>
 HRESULT CallForAllocations(const D3DRESOURCE& resource, Value value,
     Ktl::CDynamicArray<Value, CAllocator>& values, Callback callback) {

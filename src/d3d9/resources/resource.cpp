@@ -48,7 +48,7 @@ void D3DRESOURCE::SetColorKey(uint32_t key) {
 
 void D3DRESOURCE::SetOverlayColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls) {
     using Controls = D3DDDI_OVERLAYCOLORCONTROLS;
-    // In the order of their flags.
+    // The colour controls in the order of their flags.
     constexpr INT Controls::*kValues[] = {&Controls::Brightness, &Controls::Contrast,
         &Controls::Hue, &Controls::Saturation, &Controls::Sharpness, &Controls::Gamma,
         &Controls::ColorEnable};

@@ -22,25 +22,25 @@ enum class EResourceKind : uint32_t {
     VertexBuffer = 7,
 };
 
-// Owns its allocations' records, its subresources and the resources that stand in for it. It is
-// made by CreateResourceInternal and ended by DestroyResourceNow (resource_lifetime.h); references
-// keep only the object alive beyond that.
+// Owns its allocations' records, its subresources and the resources that stand in for it. A
+// resource is made by CreateResourceInternal and ended by DestroyResourceNow (resource_lifetime.h);
+// references keep only the object alive beyond that.
 class D3DRESOURCE final : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kFaceCount = 6;
 
-    // Resources that are made on demand and go with this one.
+    // Resources that stand in for this one. They are made on demand and go with it.
     struct SStandIns {
-        // Linear, in video memory: for a tiled surface that is locked, for a surface in system
-        // memory that the GPU must read, and for one that is copied onto itself.
+        // A linear copy in video memory: for a tiled surface that is locked, for a surface in
+        // system memory that the GPU must read, and for a surface that is copied onto itself.
         D3DRESOURCE* companionCopy = nullptr;
-        // What is scanned out for a rotated primary.
+        // The surface that is scanned out for a rotated primary.
         D3DRESOURCE* rotationPartner = nullptr;
-        // With one sample.
+        // A copy of a multisampled surface with one sample.
         D3DRESOURCE* multisampleShadow = nullptr;
-        // Of whole macroblocks, for the video engine.
+        // A copy as high as whole macroblocks, for the video engine.
         D3DRESOURCE* wholePicture = nullptr;
-        // Of such a one: in whose place it stands.
+        // Set in such a copy: the resource that it stands in for.
         D3DRESOURCE* shownPicture = nullptr;
     };
 
@@ -49,58 +49,61 @@ public:
     explicit D3DRESOURCE(LH_D3DDEVICE& device) : device_(device) { IncRefCount(); }
     ~D3DRESOURCE() override;
     void AddRef() { IncRefCount(); }
-    // Ignores null.
+    // Gives one reference back. Ignores null.
     static void Release(D3DRESOURCE* resource);
 
     LH_D3DDEVICE& GetDevice() const { return device_; }
     // Null for the driver's own resources and for those that may be cached.
     HANDLE GetRuntimeHandle() const { return runtimeHandle_; }
-    // For an opened resource, what its allocation tells of them.
+    // The arguments that the resource was made with. For an opened resource, what its allocation
+    // tells of them.
     const D3DDDIARG_CREATERESOURCE& GetCreateArgs() const { return arguments_; }
 
-    // ---- What it is
+    // ---- What kind of resource it is
 
     EResourceKind GetKind() const { return kind_; }
     bool IsBuffer() const { return kind_ >= EResourceKind::IndexBuffer; }
     const SFormat& GetFormat() const { return format_; }
     bool IsInSystemMemory() const { return arguments_.Pool == D3DDDIPOOL_SYSTEMMEM; }
-    // With D3DDDI_RESOURCEFLAGS: whether it was made with any of them.
+    // Whether the resource was made with any of these D3DDDI_RESOURCEFLAGS.
     bool HasFlag(uint32_t flags) const { return arguments_.Flags.Value & flags; }
     bool IsOverlay() const { return HasFlag(D3DDDI_RESOURCEFLAGS::Overlay); }
     bool GeneratesMipmaps() const { return HasFlag(D3DDDI_RESOURCEFLAGS::AutogenMipmap); }
     bool IsShared() const { return isOpened_ || HasFlag(D3DDDI_RESOURCEFLAGS::SharedResource); }
     bool IsOpened() const { return isOpened_; }
-    // A render target that keeps nothing.
+    // A render target that stores nothing.
     bool IsNullTarget() const { return arguments_.Format == FourCc("NULL"); }
     bool IsMultisampled() const { return arguments_.MultisampleType > 0; }
-    // It is shown through its shadow.
+    // A multisampled primary is shown through its shadow.
     bool IsMultisampledPrimary() const {
         return IsMultisampled() && HasFlag(D3DDDI_RESOURCEFLAGS::Primary);
     }
     bool IsStereo() const;
-    // Others may write it at any time: the overlay, another device, the media side.
+    // Whether others may write the resource at any time: the overlay, another device, the media
+    // side.
     bool IsWrittenUnseen() const { return isKnownToMedia_ || IsOverlay() || IsShared(); }
     void NoteKnownToMedia() { isKnownToMedia_ = true; }
     D3DDDI_ROTATION GetRotation() const { return rotation_; }
     bool IsRotated() const { return rotation_ != D3DDDI_ROTATION_IDENTITY; }
     void SetRotation(D3DDDI_ROTATION rotation) { rotation_ = rotation; }
 
-    // ---- Its parts. There is always one of each at least.
+    // ---- Its allocations and subresources. There is at least one of each.
 
     uint32_t GetMipCount() const { return mipCount_; }
     std::span<D3DALLOCATION> GetAllocations() const { return {allocations_, allocationCount_}; }
-    // Face after face, each with its levels.
+    // The order is face after face, each with its levels.
     std::span<D3DSUBRESOURCE> GetSubresources() const { return {subresources_, subresourceCount_}; }
     D3DSUBRESOURCE& GetFirstSubresource() const { return *subresources_; }
-    // All three answer null for one that doesn't exist.
+    // GetSubresource, FindSubresource and FindCubeSubresource answer null for a subresource that
+    // doesn't exist.
     D3DSUBRESOURCE* GetSubresource(uint32_t index) const {
         return index < subresourceCount_ ? subresources_ + index : nullptr;
     }
-    // With an index of the runtime, which knows only the first level of generated mipmaps.
+    // The index is the runtime's, which knows only the first level of generated mipmaps.
     D3DSUBRESOURCE* FindSubresource(uint32_t runtimeIndex) const {
         return GetSubresource(MapCubeFaceIndex(runtimeIndex));
     }
-    // What is no cube ignores the face.
+    // A resource that is no cube ignores the face.
     D3DSUBRESOURCE* FindCubeSubresource(uint32_t face, uint32_t mipLevel) const;
     uint32_t MapCubeFaceIndex(uint32_t runtimeIndex) const {
         const bool isFace =
@@ -118,16 +121,16 @@ public:
     void MarkUsed(EGpuUse use) const;
     bool IsAnySubresourceBusy(EGpuUse use) const;
 
-    // ---- What others keep with it
+    // ---- What others keep with the resource
 
-    // Enables the key too.
+    // Sets the colour key and enables it.
     void SetColorKey(uint32_t key);
     void EnableColorKey(bool isEnabled) { hasColorKey_ = isEnabled; }
     bool HasColorKey() const { return hasColorKey_; }
     uint32_t GetColorKey() const { return colorKey_; }
     SColorKeyRange GetColorKeyRange() const { return colorKeyRange_; }
 
-    // The structure of the decoded picture that it holds; copies carry it along.
+    // The structure of the decoded picture that the resource holds; copies carry it along.
     uint32_t GetContentTag() const { return contentTag_; }
     void SetContentTag(uint32_t tag) { contentTag_ = tag & 0xF; }
 
@@ -138,7 +141,7 @@ public:
     };
     SQueryState& GetQueryState() { return queryState_; }
 
-    // Takes the values whose flags are set.
+    // Takes the values whose flags are set in `controls`.
     void SetOverlayColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls);
     const D3DDDI_OVERLAYCOLORCONTROLS& GetOverlayColorControls() const { return colorControls_; }
 

@@ -53,7 +53,8 @@ HRESULT CResourceCache::Park(D3DRESOURCE& resource) {
     return Trim();
 }
 
-// A destruction may submit, and a submission trims: the resource leaves the cache first.
+// The resource leaves the cache before it is destroyed: a destruction may submit, and a submission
+// trims the cache.
 HRESULT CResourceCache::Shrink(uint32_t count) {
     HRESULT result = S_OK;
     while (count_ > count) {

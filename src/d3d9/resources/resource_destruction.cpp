@@ -22,7 +22,7 @@ namespace D3d {
 
 namespace {
 
-// Afterwards nothing that the application has set names the resource.
+// Removes the resource from all that the application has set.
 void Detach(D3DRESOURCE& resource) {
     DetachQuery(resource);
     AbandonLocks(resource);
@@ -35,9 +35,10 @@ void Detach(D3DRESOURCE& resource) {
     }
 }
 
-// The runtime refuses a batch that lists an allocation which is gone; one that it refuses now lists
-// nothing any more either. State that was only prepared lists allocations too, and no draw has
-// marked them.
+// Submits the batch if that lists the resource, because the runtime refuses a batch that lists an
+// allocation which is gone. If the runtime refuses the batch now, nothing lists the resource any
+// more either. State that was only prepared lists allocations too, although no draw has marked
+// them.
 void SubmitWorkOn(const D3DRESOURCE& resource) {
     if (resource.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
         (void)resource.GetDevice().Flush();

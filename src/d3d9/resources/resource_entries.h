@@ -8,7 +8,7 @@ struct D3DDDI_DEVICEFUNCS;
 
 namespace D3d {
 
-// Puts them all into the runtime's table.
+// Puts all functions of resources into the runtime's table.
 void FillResourceEntries(D3DDDI_DEVICEFUNCS& functions);
 
 HRESULT CreateResource(HANDLE device, D3DDDIARG_CREATERESOURCE* arguments);

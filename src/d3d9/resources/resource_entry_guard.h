@@ -6,8 +6,8 @@
 
 namespace D3d {
 
-// Does the work on the device if there is one and `hasArguments`, else answers the refusal. The end
-// event is always sent.
+// Does the work on the device if there is one and `hasArguments`, else answers the refusal. The
+// trace's end event is always sent.
 template <class Work>
 HRESULT RunResourceEntry(
     ETraceEvent event, HRESULT refusal, HANDLE device, bool hasArguments, Work&& work) {
@@ -15,7 +15,7 @@ HRESULT RunResourceEntry(
         [&](LH_D3DCONTEXT&) -> HRESULT { return work(*LH_D3DDEVICE::FromHandle(device)); });
 }
 
-// The same for work that the GPU does.
+// Does the same for work that the GPU does, and fails if a batch is lost.
 template <class Work>
 HRESULT RunGpuEntry(
     ETraceEvent event, HRESULT refusal, HANDLE device, bool hasArguments, Work&& work) {

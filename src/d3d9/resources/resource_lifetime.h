@@ -13,7 +13,7 @@ class LH_D3DADAPTER;
 
 namespace CreationOptions {
 inline constexpr uint32_t kLinear = 0x1;
-// A buffer through which texels pass.
+// Marks a buffer through which texels pass.
 inline constexpr uint32_t kStreamBuffer = 0x2;
 } // namespace CreationOptions
 

@@ -35,7 +35,8 @@ D3DDDIARG_CREATERESOURCE DescribeStandIn(const D3DRESOURCE& resource) {
 
 using SSurfaceList = Ktl::CDynamicArray<D3DDDI_SURFACEINFO, CAllocator>;
 
-// Lets the description name surfaces of other sizes, which outlive it in `changed`.
+// Has the arguments name surfaces of other sizes. The list of these is in `changed`, which must
+// outlive the arguments.
 template <class Change>
 bool ChangeSurfaces(D3DDDIARG_CREATERESOURCE& arguments, SSurfaceList& changed, Change change) {
     if (!changed.ResizeExact(arguments.SurfCount))
@@ -77,7 +78,7 @@ D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource) {
     if (!companion && resource.GetFormat().surfaceFormat != ESurfaceFormat::Unknown) {
         D3DDDIARG_CREATERESOURCE arguments = DescribeStandIn(resource);
         arguments.Flags.Value &= ~Flags::NotLockable;
-        // The levels that a texture in system memory lacks are not made for its copy.
+        // A texture in system memory lacks the generated levels, so its copy has none either.
         if (resource.IsInSystemMemory() && resource.GeneratesMipmaps()) {
             arguments.Flags.Value &= ~Flags::AutogenMipmap;
             arguments.MipLevels = 1;
@@ -121,7 +122,7 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
 
 D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource, bool isInterlaced) {
     constexpr uint32_t kMacroblockHeight = 16;
-    // An interlaced frame has as many in each field.
+    // An interlaced frame has whole macroblocks in each field.
     constexpr uint32_t kPairHeight = 2 * kMacroblockHeight;
     if (subresource.GetHeight() % (isInterlaced ? kPairHeight : kMacroblockHeight) == 0)
         return &subresource;
@@ -157,7 +158,7 @@ HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
 
 HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
     D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
-    // Where others have written since, the decoder has left it out.
+    // If others have written the shown surface since, the decoder has left this picture out.
     if (!shown || shown->GetAllocation().isNewerThanStandIn)
         return S_OK;
     const HRESULT result = CopyPicture(whole, *shown, shown->GetRectangle());

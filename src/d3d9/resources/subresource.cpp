@@ -23,7 +23,7 @@ SarqOffsetRequest Locate(
     request.mipLevel = subresource.GetMipLevel();
     request.slice = slice;
     request.face = subresource.GetCubeFace();
-    // The memory manager counts the whole surface as plane 0.
+    // The memory manager counts the whole surface as plane 0, and the surface's planes from 1.
     request.plane = plane + 1;
     SarqResGetOffset(subresource.GetAllocation().info, &request);
     return request;
@@ -100,7 +100,8 @@ SRows D3DSUBRESOURCE::GetRows(uint32_t slice, uint32_t plane) const {
     return {base ? base + place.lockOffset : nullptr, place.lockPitch};
 }
 
-// The chroma begins right below the luma, and its second plane behind or beside the first.
+// In system memory, the chroma begins right below the luma, and its second plane lies behind or
+// beside the first.
 SRows D3DSUBRESOURCE::GetSystemRows(uint32_t slice, uint32_t plane) const {
     const uint32_t pitch = place_.systemPitch;
     if (!place_.systemMemory)

@@ -14,7 +14,8 @@ namespace D3d {
 
 class D3DRESOURCE;
 
-// Where the GPU finds a part of a surface: at the start of a tile, and from there.
+// Where the GPU finds a part of a surface: an offset to the start of a tile, and a place counted
+// from there.
 struct SGpuOrigin {
     uint32_t byteOffset = 0;
     uint32_t xBytes = 0;
@@ -26,11 +27,11 @@ public:
     struct SPlace {
         uint32_t mipLevel = 0;
         uint32_t face = 0;
-        // Of this level. A buffer is as wide as it has bytes.
+        // The size of this level. A buffer is as wide as it has bytes.
         uint32_t width = 1;
         uint32_t height = 1;
         uint32_t depth = 1;
-        // The application's memory.
+        // The application's memory, for a surface in system memory.
         uint8_t* systemMemory = nullptr;
         uint32_t systemPitch = 0;
         uint32_t systemSlicePitch = 0;
@@ -41,49 +42,49 @@ public:
     D3DRESOURCE& GetResource() const { return *resource_; }
     D3DALLOCATION& GetAllocation() const { return *allocation_; }
     D3DKMT_HANDLE GetAllocationHandle() const { return allocation_->GetHandle(); }
-    // Null in system memory, as are all views.
+    // The hardware layer's resource. Null in system memory, as are all views.
     Dovr3D::CSurfaceResource* GetDovr3DResource() const { return allocation_->hardware; }
     const SFormat& GetFormat() const;
 
     // ---- Geometry
 
     uint32_t GetMipLevel() const { return place_.mipLevel; }
-    // In the runtime's order: +X, -X, +Y, -Y, +Z, -Z.
+    // The face in the runtime's order: +X, -X, +Y, -Y, +Z, -Z.
     uint32_t GetCubeFace() const { return place_.face; }
     uint32_t GetWidth() const { return place_.width; }
     uint32_t GetHeight() const { return place_.height; }
     uint32_t GetDepth() const { return place_.depth; }
     RECT GetRectangle() const { return {0, 0, LONG(place_.width), LONG(place_.height)}; }
-    // The same, but the last block counts whole.
+    // The subresource's rectangle, in which the last block counts whole.
     RECT GetBlockRectangle() const;
-    // An empty rectangle may lie inside too; one that is turned inside out never does. The last
-    // block counts whole.
+    // An empty rectangle may lie inside too; a rectangle that is turned inside out never does. The
+    // last block counts whole.
     bool Contains(const RECT& rectangle) const;
     bool Contains(const D3DDDIBOX& box) const;
 
     // ---- Addresses
 
     // The address is null unless the subresource is in system memory or locked. While its companion
-    // copy holds the lock, both are the copy's.
+    // copy holds the lock, address and pitch are the copy's.
     SRows GetRows(uint32_t slice = 0, uint32_t plane = kLumaPlane) const;
     uint8_t* GetAddress() const { return GetRows().address; }
     SGpuOrigin GetGpuOrigin(uint32_t slice = 0, uint32_t plane = kLumaPlane) const;
-    // Of a buffer: where in its allocation the GPU finds it now.
+    // Where in its allocation the GPU finds a buffer now.
     uint32_t GetRingOffset() const { return allocation_->ring.GetGpuOffset(); }
     bool IsMapped() const;
-    // The subresource of the companion copy, while that is locked in this one's place.
+    // The subresource of the companion copy, while that is locked in place of this one.
     D3DSUBRESOURCE* GetMappedCompanion() const;
 
-    // ---- Views, ready for the state processor. Null when one cannot be made.
+    // ---- Views, ready for the state processor. They are null when they cannot be made.
 
-    // From this level down. That of a cube's first subresource sees all faces.
+    // The view begins with this level. The view of a cube's first subresource sees all faces.
     Dovr3D::CSurfaceState* GetSamplingView();
-    // The sampling view, for a format without an sRGB twin.
+    // A view that converts from sRGB. It is the sampling view for a format without an sRGB twin.
     Dovr3D::CSurfaceState* GetGammaView();
     Dovr3D::CSurfaceState* GetPlaneView(uint32_t plane);
     // A view like the sampling view in another format; empty when memory ran out.
     CView CreateViewAs(ESurfaceFormat format) const;
-    // Both answer a result word. The view of a buffer is made anew.
+    // Make the view of a buffer anew, and answer a result word.
     uint32_t SetVertexBufferViewStride(uint32_t stride);      // No caller reaches this.
     uint32_t SetIndexBufferViewFormat(ESurfaceFormat format); // No caller reaches this.
     void ReleaseViews();
@@ -94,10 +95,10 @@ public:
     bool IsBusy(EGpuUse use) const;
 
     SClearMemory& GetClearMemory() { return clearMemory_; }
-    // After every write that is no clear.
+    // Called after every write that is no clear.
     void InvalidateClearMemory() { clearMemory_.isCleared = false; }
     CCpuCopy& GetCpuCopy() { return cpuCopy_; }
-    // Of the open locks that the companion copy serves.
+    // The number of open locks that the companion copy serves.
     uint32_t& GetCompanionLockCount() { return companionLockCount_; }
 
 private:
@@ -107,7 +108,7 @@ private:
     D3DRESOURCE* resource_ = nullptr;
     D3DALLOCATION* allocation_ = nullptr;
     SPlace place_;
-    // Each is made on first use.
+    // The views are made on first use.
     CView views_[kMaxPlaneCount];
     CView gammaView_;
     SClearMemory clearMemory_;

@@ -198,7 +198,7 @@ ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format) {
                     {B4G4R4A4Unorm, B4G4R4A4Srgb}, {L8A8Unorm, L8A8Srgb}, {L8Unorm, L8Srgb}});
 }
 
-// Of the formats that a resource can have.
+// `format` is one that a resource can have.
 bool IsCopyableFormat(ESurfaceFormat format) {
     return IsAnyOf(GetOpaqueSurfaceFormat(format),
         {B8G8R8A8Unorm, R8G8B8A8Unorm, R8G8B8A8Snorm, B5G6R5Unorm, B5G5R5A1Unorm, B4G4R4A4Unorm,

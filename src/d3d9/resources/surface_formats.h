@@ -14,11 +14,11 @@ using Dovr3D::ESurfaceFormat;
 
 enum class EFormatLayout : uint8_t {
     Texels,
-    // 4 x 4 texels are stored together.
+    // Blocks of 4 x 4 texels are stored together.
     Blocks,
-    // Two texels are stored together.
+    // Pairs of texels are stored together.
     PackedYuv,
-    // Luma, then pairs of chroma.
+    // A plane of luma, then one of chroma in pairs.
     TwoPlanes,
     ThreePlanes,
 };
@@ -26,9 +26,9 @@ enum class EFormatLayout : uint8_t {
 struct SFormat {
     D3DDDIFORMAT format = D3DDDIFMT_UNKNOWN;
     ESurfaceFormat surfaceFormat = ESurfaceFormat::Unknown;
-    // In the memory manager's table.
+    // The format's index in the memory manager's table.
     uint8_t layoutIndex = 1;
-    // Of a block, where there are blocks.
+    // The bits of a block, where there are blocks.
     uint8_t bitsPerPixel = 0;
     EFormatLayout layout = EFormatLayout::Texels;
 
@@ -36,24 +36,28 @@ struct SFormat {
     bool IsPackedYuv() const { return layout == EFormatLayout::PackedYuv; }
     bool IsPlanar() const { return layout >= EFormatLayout::TwoPlanes; }
     uint32_t GetPlaneCount() const {
-        return layout == EFormatLayout::ThreePlanes ? 3 : layout == EFormatLayout::TwoPlanes ? 2 : 1;
+        return layout == EFormatLayout::ThreePlanes ? 3
+               : layout == EFormatLayout::TwoPlanes ? 2
+                                                    : 1;
     }
     bool IsPaletted() const;
     bool HasAlpha() const;
-    // It has bits that it doesn't store.
+    // Whether the format has bits that it doesn't store.
     bool HasUnusedChannel() const; // No caller reaches this.
     bool IsSigned() const;
-    // The GPU keeps more of it than its memory shows, which must be resolved for other readers.
+    // The GPU keeps more of a depth buffer than its memory shows, and that must be resolved for
+    // other readers.
     bool IsDepth() const;
-    // As applications know it: in the memory of every 24-bit depth there is room for one.
+    // Whether applications know the format as one with stencil: the memory of every 24-bit depth
+    // has room for one.
     bool HasStencil() const { return surfaceFormat == ESurfaceFormat::D24S8; }
-    // It is sampled with a comparison.
+    // Whether the format is sampled with a comparison.
     bool IsShadowMap() const;
-    // Its name is four characters, and its texels are no blocks.
+    // Whether the format's name is four characters, and its texels are no blocks.
     bool IsVideoFourCc() const { return format > 0xFF && !IsBlockCompressed(); }
 
-    // What is stored together: so many texels wide and high, in so many bytes. Of a planar format
-    // they describe the luma.
+    // The unit that is stored together: so many texels wide and high, in so many bytes. For a
+    // planar format this describes the luma.
     uint32_t GetUnitWidth() const { return IsBlockCompressed() ? 4 : IsPackedYuv() ? 2 : 1; }
     uint32_t GetUnitHeight() const { return IsBlockCompressed() ? 4 : 1; }
     uint32_t GetUnitSize() const { return IsPlanar() ? 1 : IsPackedYuv() ? 4 : bitsPerPixel / 8; }
@@ -66,12 +70,13 @@ bool IsAnyOf(Format format, std::initializer_list<Format> formats) {
 
 // A format that the driver doesn't know has no surface format and no bits.
 SFormat FindFormat(D3DDDIFORMAT format);
-// Depth and stencil as applications keep them in system memory.
+// Whether the format is one of depth or stencil that applications keep in system memory and lock.
 inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
-    return IsAnyOf(format, {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_D32F_LOCKABLE, D3DDDIFMT_D32_LOCKABLE, D3DDDIFMT_S8_LOCKABLE});
+    return IsAnyOf(format, {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_D32F_LOCKABLE, D3DDDIFMT_D32_LOCKABLE,
+                               D3DDDIFMT_S8_LOCKABLE});
 }
 
-// The twins of a format; one that has none is its own.
+// The twins of a format; a format without a twin is its own.
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
@@ -85,12 +90,12 @@ bool IsBindableAsDepth(ESurfaceFormat format);
 struct SChromaSubsampling {
     uint32_t horizontal;
     uint32_t vertical;
-    // And by how much their pitch.
+    // By how much the chroma's pitch is smaller than the luma's.
     uint32_t pitch;
 };
 SChromaSubsampling GetChromaSubsampling(D3DDDIFORMAT format);
 
-// Of the whole chain.
+// The number of levels down to one texel.
 uint32_t GetMipCount(uint32_t width, uint32_t height);
 
 } // namespace D3d

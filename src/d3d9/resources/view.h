@@ -1,4 +1,5 @@
-// A view of the hardware layer that the state processor has encoded, for as long as this holds it.
+// A view of the hardware layer that the state processor has encoded, for as long as a CView holds
+// it.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +30,7 @@ public:
     }
     ~CView();
 
-    // Null when it could not be made.
+    // Null when the view could not be made.
     Dovr3D::CSurfaceState* Get() const { return view_; }
     explicit operator bool() const { return view_; }
 

@@ -94,7 +94,7 @@ void AIL9Adapter::Install(D3DDDIARG_OPENADAPTER& arguments, EApplication applica
     *arguments.pAdapterFuncs = {GetCaps, CreateDevice, CloseAdapter};
 }
 
-// Without an adapter each answers what the plain function does.
+// The functions below answer what the device functions do by themselves if there is no adapter.
 
 HRESULT AIL9Adapter::GetCaps(HANDLE adapter, const D3DDDIARG_GETCAPS* request) {
     const AIL9Adapter* layer = FindLayer(adapter);

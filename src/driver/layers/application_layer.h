@@ -18,7 +18,7 @@ enum class EApplication : uint32_t {
     Fifa11 = 2,
     MondayNightCombat = 3,
     MicroStation = 4,
-    // No executable leads to it.
+    // A layer that no executable's name leads to.
     Forwarding = 6,
 };
 
@@ -27,7 +27,8 @@ EApplication SelectApplicationLayer(const SAdapterInfo& adapter);
 // Stands in front of the adapter's functions, and puts the application's layer on every device.
 class AIL9Adapter final : public Ktl::CObject<CAllocator> {
 public:
-    // On an adapter that is open. Without memory it works without.
+    // `arguments` are those of an adapter that is open. When memory runs out, the application gets
+    // no layer.
     static void Install(D3DDDIARG_OPENADAPTER& arguments, EApplication application);
 
 private:

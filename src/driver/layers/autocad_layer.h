@@ -8,7 +8,7 @@ namespace D3d {
 
 struct SShaderSubstitution {
     SShaderSignature signature;
-    // Without any, the application's own shader serves.
+    // Without a replacement, the application's own shader serves.
     std::span<const UINT> replacement;
 };
 

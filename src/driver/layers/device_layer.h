@@ -20,10 +20,10 @@ struct SShaderSignature {
     bool Matches(uint32_t codeSize, const UINT* code) const;
 };
 
-// It keeps the device's own functions, and lives until the device is destroyed.
+// A layer keeps the device's own functions, and lives until the device is destroyed.
 class DeviceLayer9 : public Ktl::CObject<CAllocator> {
 public:
-    // Of a device that has one.
+    // The layer of a device that has one.
     static DeviceLayer9& Of(HANDLE device);
 
     // From here on the layer belongs to the device, whose table of functions it changes.
@@ -32,7 +32,7 @@ public:
 
 protected:
     virtual void Install(D3DDDI_DEVICEFUNCS& functions) = 0;
-    // While the device is still there.
+    // Called while the device is still there.
     virtual void Uninstall() {}
 
     // The entry that calls a member function of the device's layer: entry = Entry<&Layer::Function>

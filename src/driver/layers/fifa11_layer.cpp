@@ -67,7 +67,8 @@ HRESULT Fifa11Layer9::CreatePixelShader(D3DDDIARG_CREATEPIXELSHADER* arguments, 
     return result;
 }
 
-// A handle that is gone must not be bound later, nor be taken for a new one at its address.
+// The handle of a deleted shader must not be bound later, nor be taken for a new shader at its
+// address.
 HRESULT Fifa11Layer9::DeletePixelShader(HANDLE shader) {
     // The fixed functions take over from the shader in use, so the device must have that one.
     if (shader == applicationShader_)

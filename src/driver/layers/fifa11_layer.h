@@ -19,7 +19,7 @@ private:
 
     HRESULT CreatePixelShader(D3DDDIARG_CREATEPIXELSHADER* arguments, const UINT* code);
     HRESULT DeletePixelShader(HANDLE shader);
-    // The device learns of it at the next draw.
+    // The device learns of the shader at the next draw.
     HRESULT SetPixelShader(HANDLE shader);
     HRESULT SetPixelShaderConst(const D3DDDI_SHADERCONSTRANGE* range, const float* values);
     template <auto kEntry, class... Arguments>

@@ -28,7 +28,8 @@ HRESULT MicroStationLayer9::CreateVertexShaderFunc(
     for (size_t i = 0; result >= 0 && i < signatures_.size(); ++i) {
         if (!signatures_[i].Matches(arguments->Size, code))
             continue;
-        // The last one counts. The replacement of an earlier one is unbound before it goes.
+        // The shader that was created last counts. The replacement of an earlier one is unbound
+        // before it goes.
         SReplaced earlier = std::exchange(replaced_[i], {arguments->ShaderHandle});
         BindEffectiveShader();
         Forget(earlier);

@@ -1,5 +1,6 @@
-// Two of the application's vertex shaders loop over its lights, of which it mostly has two. While it
-// has, each is replaced by a copy that knows their number, so that the compiler unrolls the loop.
+// Two of the application's vertex shaders loop over its lights, of which it mostly has two. While
+// it has, each is replaced by a copy that knows their number, so that the compiler unrolls the
+// loop.
 #pragma once
 
 #include <array>
@@ -18,12 +19,13 @@ public:
         : signatures_(signatures) {}
 
 private:
-    // Count, start and step.
+    // The count, start and step of a loop.
     using CLoop = std::array<INT, 4>;
 
     struct SReplaced {
         HANDLE recognised = nullptr;
-        // Made when it is first needed, for this loop. The device deletes what is left.
+        // The copy of the shader for `loop`, made when it is first needed. The device deletes what
+        // is left.
         HANDLE replacement = nullptr;
         CLoop loop{};
     };

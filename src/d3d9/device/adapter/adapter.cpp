@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kSarqClientDirect3D = 2;
 
-// Bits of a process's flags.
+// Bits of the flags that the registry has for a process.
 constexpr uint32_t kProcessWithoutHardwareVertices = 0x1;
 constexpr uint32_t kProcessWithoutDepth24Textures = 0x10;
 
@@ -113,7 +113,8 @@ void LH_D3DADAPTER::ApplyCapsSwitches(uint32_t processFlags) {
     Update(switches_, switches);
     if (features_.depthTextures)
         AllowDepth24Textures(!(processFlags & kProcessWithoutDepth24Textures), formats_);
-    // The templates first: a runtime that has counted the queries gets as many when it reads them.
+    // The templates change first: a runtime that has counted the queries gets as many when it reads
+    // them.
     Update(templates_, BuildCapsTemplates(features_, switches_));
     Update(features_, BuildAdapterFeatures(info_, switches_));
 }

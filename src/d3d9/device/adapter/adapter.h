@@ -34,7 +34,7 @@ public:
     // Narrows features, caps and formats to what the registry allows the calling process.
     void RefreshCapsForProcess();
 
-    // Of an application that has one; the layer outlives the adapter and deletes itself.
+    // The layer of an application that has one. It outlives the adapter and deletes itself.
     AIL9Adapter* GetLayer() const { return layer_; }
     void SetLayer(AIL9Adapter* layer) { layer_ = layer; }
 

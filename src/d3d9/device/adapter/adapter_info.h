@@ -9,11 +9,11 @@
 #include "dovr3d/base/adapter_access.h"
 #include "services/platform_descriptor.h"
 
-// Packed: copy a field out, take no reference to it.
+// The record is packed: copy a field out, take no reference to it.
 #pragma pack(push, 1)
 struct SAdapterInfo {
     uint8_t reserved0[6];
-    // The driver asks with its own number; a kernel-mode driver of another build changes it.
+    // The driver asks with its own number here; a kernel-mode driver of another build changes it.
     uint16_t buildNumber;
     uint32_t platform[6];
     uint32_t firstFlagTable[18];

@@ -8,7 +8,7 @@ namespace D3d {
 
 class CRuntimeCallbacks;
 
-// As it lies in the registry.
+// The user's settings as they lie in the registry.
 struct SPnxSettings {
     enum EMode : uint32_t { Performance = 0, ApplicationDecides = 1, Quality = 2, Custom = 3 };
 
@@ -20,10 +20,10 @@ struct SPnxSettings {
 };
 static_assert(sizeof(SPnxSettings) == 24);
 
-// Also tells the kernel-mode driver its part.
+// Reads the settings anew, and tells the kernel-mode driver its part.
 void ReadPnxSettings(const CRuntimeCallbacks& device);
 
-// Both may be asked from any thread.
+// Both functions may be called from any thread.
 uint32_t GetAnisotropyOverride();
 bool AreApplicationFixesDisabled();
 

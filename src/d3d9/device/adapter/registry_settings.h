@@ -12,10 +12,11 @@ namespace D3d {
 
 using CProcessFileName = CBoundedText<char, 512>;
 
-// With its extension and without its folder; empty when the system doesn't tell.
+// The executable's name with its extension and without its folder; empty when the system doesn't
+// tell.
 CProcessFileName GetProcessFileName();
 
-// Open for reading.
+// The adapter's key, open for reading.
 CRegistryKey OpenAdapterKey(const SAdapterInfo& info);
 // The value may have any type.
 std::optional<uint32_t> ReadWord(const CRegistryKey& key, const char* name);

@@ -16,9 +16,9 @@ constexpr bool IsCoreGenerationHigh(uint32_t code) {
     return code >= 3 && code <= 11;
 }
 
-// What the configuration allows of that which the hardware can do.
+// What the configuration allows of the hardware's abilities.
 struct SCapsSwitches {
-    // The values of "HWVPOverride".
+    // The values of the setting "HWVPOverride".
     static constexpr uint32_t kAlwaysHardwareVertices = 0;
     static constexpr uint32_t kNeverHardwareVertices = 1;
     static constexpr uint32_t kHardwareVerticesByProcess = 2;
@@ -42,7 +42,7 @@ struct SCapsSwitches {
 };
 
 struct SAdapterFeatures {
-    // Formats.
+    // Abilities of formats.
     bool fmtA8, fmtX8L8V8U8, fmt10BitRgb, display10BitRgb, fmtQ8W8V8U8, fmtA2W10V10U10;
     bool fmtG16R16, fmtV16U16, fmtV8U8, fmtL16, fmtVideo, fmtBump, fmtQ16W16V16U16;
     bool fmtA16B16G16R16, fmtR16F, fmtG16R16F, fmtA16B16G16R16F;
@@ -54,19 +54,19 @@ struct SAdapterFeatures {
     bool srgb, srgbLuminance;
     bool noPlanarOverlay, overlayRgb;
 
-    // Textures.
+    // Abilities of textures.
     bool volumeTextures, depthTextures, autoMipmaps, mirrorOnce, texOpLerp, deviceDescTextureCaps;
     bool filterGaussQuad, filterPyramidalQuad, cubeFilterQuad, cubePow2Exempt, smallCubeLevels;
     uint32_t anisotropyLimit;
 
-    // Rasterizer and render targets.
+    // Abilities of the rasterizer and of render targets.
     bool depthBias, twoSidedStencil, colorPerspective, fogInFvf, antialiasedLines;
     bool multisample4x, multisample8x, multipleRenderTargets;
     uint32_t renderTargetLimit;
 
     bool pixelShaders, pixelShader20, pixelShader2x, pixelShader30;
 
-    // Vertices.
+    // Abilities of vertex processing.
     bool hwVertexProcessing, hwVertexPipe, hwBuffers, largeIndices, userClipPlanes;
     bool vertexShaders, vertexShader11, vertexShader20, vertexShader2x, vertexShader30;
     bool fixedFunctionTnL, texCoordGeneration, vertexTweening;
@@ -76,7 +76,8 @@ struct SAdapterFeatures {
 
     bool noKnownGeneration;
 
-    // The guard band is a square of this size around the middle of such a viewport.
+    // The guard band is a square of maxTextureSize around the middle of a viewport of the size
+    // below.
     uint32_t maxTextureSize;
     uint32_t guardBandViewportWidth;
     uint32_t guardBandViewportHeight;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What every adapter can do, where the caps of several levels tell it.
+// What every adapter can do, as the caps of several Direct3D levels tell it.
 constexpr DWORD kDevCaps = 0x8AE51;
 constexpr DWORD kAllComparisons = 0xFF;
 constexpr DWORD kSourceBlends = 0x1FFF;

@@ -19,5 +19,5 @@ struct SCapsTemplates {
 
 SCapsTemplates BuildCapsTemplates(const SAdapterFeatures& features, const SCapsSwitches& switches);
 
-// The record points into the tables.
+// The record points into `templates` and `tables`.
 D3DHAL_GLOBALDRIVERDATA BuildD3d3Caps(const SCapsTemplates& templates, const SFormatTables& tables);

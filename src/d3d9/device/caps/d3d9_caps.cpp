@@ -12,8 +12,8 @@ namespace D3d {
 namespace {
 
 constexpr DWORD kUnlimited = 0xFFFFFFFF;
-// More than a branch can hold: a jump reaches no further than 16,383 of the GPU's instructions, and
-// the compiler refuses a program that needs a longer one.
+// More slots than a branch can hold: a jump reaches no further than 16,383 of the GPU's
+// instructions, and the compiler refuses a program that needs a longer one.
 constexpr DWORD kModel3InstructionSlots = 32768;
 constexpr D3DPSHADERCAPS2_0 kLeastPixelShader2 = {0, 0, 12, 0, 96};
 constexpr D3DPSHADERCAPS2_0 kFullPixelShader2 = {0x1F, 24, 32, 4, 512};
@@ -27,7 +27,7 @@ bool HasVertexShaders(const LH_D3DADAPTER& adapter) {
     return adapter.GetFeatures().vertexShaders && adapter.GetSwitches().enableVertexShader11;
 }
 
-// What both levels have.
+// The caps that Direct3D 8 and 9 have in common.
 D3DCAPS9 BuildSharedCaps(const LH_D3DADAPTER& adapter) {
     const SAdapterFeatures& features = adapter.GetFeatures();
     D3DCAPS9 caps = adapter.GetCapsTemplates().d3d9;

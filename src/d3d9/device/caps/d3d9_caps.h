@@ -7,7 +7,7 @@ namespace D3d {
 
 class LH_D3DADAPTER;
 
-// Its runtime reads them up to DevCaps2.
+// The runtime of Direct3D 8 reads its caps up to DevCaps2.
 D3DCAPS9 BuildD3d8Caps(const LH_D3DADAPTER& adapter);
 D3DCAPS9 BuildD3d9Caps(const LH_D3DADAPTER& adapter);
 

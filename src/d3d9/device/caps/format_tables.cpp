@@ -29,7 +29,7 @@ constexpr UINT If(bool condition, UINT operations) {
 
 using CFormats = std::initializer_list<D3DDDIFORMAT>;
 
-// Appends entries, less what the adapter can do with no format.
+// Appends entries to a format table, without the operations that the adapter can do with no format.
 template <class List>
 class CTableWriter {
 public:
@@ -140,7 +140,7 @@ void AddDepthBuffers(const SAdapterFeatures& f, Writer& table) {
         kDepth | If(f.depthTextures, FORMATOP_TEXTURE));
 }
 
-// With the formats that only tell an application of a feature.
+// Adds compressed and depth formats, and those that only tell an application of a feature.
 void AddCompressedAndDepthFormats(const SAdapterFeatures& f, CD3d9Writer& table) {
     constexpr UINT kMarker = FORMATOP_TEXTURE | kRendered | kPlain;
     AddBlockFormats(table, kAnyTexture | FORMATOP_VERTEXTEXTURE | If(f.srgb, FORMATOP_SRGBREAD));
@@ -170,7 +170,7 @@ void AddWideFormats(const SAdapterFeatures& f, CD3d9Writer& table) {
     table.AddMultisampled(f.fmtA16B16G16R16F, {D3DDDIFMT_A16B16G16R16F}, kTarget | kArgb);
     table.AddMultisampled(f.fmtR32F, {D3DDDIFMT_R32F}, fullFloat(f.filterR32F));
     table.AddMultisampled(f.fmtG32R32F, {D3DDDIFMT_G32R32F}, fullFloat(f.filterG32R32F));
-    // Only so many samples of this size find room in a pixel.
+    // No more than four samples of this size find room in a pixel.
     table.AddMultisampled(f.fmtA32B32G32R32F, {D3DDDIFMT_A32B32G32R32F},
         fullFloat(f.filterA32B32G32R32F), If(f.multisample8x, kSamples1To4));
 }

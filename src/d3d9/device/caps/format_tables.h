@@ -21,7 +21,7 @@ struct SFormatList {
 struct SFormatTables {
     SFormatList<FORMATOP, 80> d3d9;
     SFormatList<FORMATOP, 42> pre9;      // for older runtimes
-    SFormatList<DDSURFACEDESC, 19> d3d3; // the texture formats of the oldest one
+    SFormatList<DDSURFACEDESC, 19> d3d3; // the texture formats for the oldest runtime
 
     // The entry of the Direct3D 9 table; null when the adapter doesn't offer the format.
     const FORMATOP* Find(D3DDDIFORMAT format) const;

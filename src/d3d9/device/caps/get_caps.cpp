@@ -12,7 +12,7 @@ namespace D3d {
 namespace {
 
 constexpr uint8_t kHasGammaRamp = 0x1;
-// Of an overlay, in thousandths.
+// How much an overlay can be stretched, in thousandths.
 constexpr UINT kLeastStretch = 32;
 constexpr UINT kGreatestStretch = 2048000;
 
@@ -35,7 +35,7 @@ HRESULT Answer(const D3DDDIARG_GETCAPS& request, const Record& record) {
     return Answer(request, record, sizeof record);
 }
 
-// For a record of which the runtime has filled a part.
+// Completes a record of which the runtime has filled a part.
 template <class Record, class Complete>
 HRESULT AnswerInPlace(const D3DDDIARG_GETCAPS& request, Complete complete) {
     if (const HRESULT room = CheckRoom(request, sizeof(Record)); room != S_OK)
@@ -47,7 +47,8 @@ HRESULT AnswerInPlace(const D3DDDIARG_GETCAPS& request, Complete complete) {
     return result;
 }
 
-// Every runtime has counted the formats of Direct3D 9. What an older one doesn't get is no format.
+// Every runtime has counted the formats of Direct3D 9. An older one gets fewer, and empty entries
+// for the rest.
 HRESULT AnswerFormats(const LH_D3DADAPTER& adapter, const D3DDDIARG_GETCAPS& request) {
     const SFormatTables& tables = adapter.GetFormats();
     const size_t size = tables.d3d9.Get().size_bytes();

@@ -7,7 +7,7 @@ namespace D3d {
 
 class LH_D3DADAPTER;
 
-// Answers all but the media side's questions. An output that is too short gets E_OUTOFMEMORY and
+// Answers all questions but the media side's. An output that is too short gets E_OUTOFMEMORY and
 // stays as it was; a type that has no answer gets S_OK and nothing.
 HRESULT GetCaps(LH_D3DADAPTER& adapter, const D3DDDIARG_GETCAPS& request);
 

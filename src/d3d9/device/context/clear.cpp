@@ -21,7 +21,7 @@ namespace {
 
 constexpr uint32_t kClearAttempts = 4;
 
-// One call of Clear.
+// The work of one call of Clear.
 class CClear {
 public:
     CClear(LH_D3DCONTEXT& context, const D3DDDIARG_CLEAR& clear, std::span<const RECT> rectangles)
@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    // What is left of the rectangles inside viewport, scissor and target.
+    // The parts of the rectangles that lie inside viewport, scissor and target.
     auto GetAreas(const D3DSUBRESOURCE& target) const {
         const CViewport& viewport = context_.GetViewport();
         RECT bounds = viewport.Scissor(target.GetRectangle());
@@ -123,7 +123,8 @@ bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const R
     }
     D3DSUBRESOURCE* depthStencil = targets_->GetDepthStencil();
     if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil) {
-        // Draws may have to do without it beside these targets, but it is cleared all the same.
+        // Draws may have to do without the depth buffer beside these targets, but it is cleared all
+        // the same.
         Dovr3D::CSurfaceState* view = targets_->GetDepthView();
         if (!targets_->IsDepthEnabled())
             view = depthStencil->GetFormat().IsDepth() ? depthStencil->GetSamplingView() : nullptr;

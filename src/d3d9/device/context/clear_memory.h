@@ -1,4 +1,4 @@
-// What a subresource was last cleared to. A clear that would repeat it is left out, so whatever
+// What a subresource was last cleared to. A clear that would repeat this is left out, so whatever
 // else writes the subresource must forget it.
 #pragma once
 
@@ -10,9 +10,10 @@ struct SClearMemory {
     uint32_t color = 0;
     float depth = 0;
     uint32_t stencil = 0;
-    uint32_t flags = 0; // of the clear of depth and stencil; of a colour, whether it was sRGB
+    uint32_t flags = 0; // of a clear of depth and stencil; for a colour, whether it was sRGB
     RECT rectangle = {};
-    // A batch that is lost later may be the one that held the clear.
+    // The device's number of lost batches at the clear: a batch that is lost later may have held
+    // it.
     uint32_t lostBatchCount = 0;
     bool isCleared = false;
 

@@ -31,8 +31,8 @@ namespace {
 
 SShaderSettings MakeShaderSettings(const LH_D3DCONTEXT& context) {
     const Dovr3D::CAdapterFlags flags = context.GetAdapterFlags();
-    // Where constants should not be pushed, as few as possible are. Generation 6 has one flag for
-    // both stages.
+    // On adapters that should not push constants, as few as possible are pushed. Generation 6 has
+    // one flag for both stages.
     const bool isVorn6 = context.GetGeneration() < Dovr3D::kGeneration7;
     const auto directConstants = [&](EAdapterFlag notPushed) {
         return flags.IsSet(notPushed) ||
@@ -70,7 +70,8 @@ bool LH_D3DCONTEXT::CreateHardwareContext() {
                       *host_, device_.GetAdapterInfo().GetPlatform(), {}, hardware_)))
         return false;
     stateProcessor_ = hardware_->GetStateProcessor();
-    // A performance tool reads the counters without a query of the application's.
+    // A performance tool reads the counters without a query of the application's, so draws must
+    // count.
     if (IsHookActive())
         AddStatisticsQuery();
     return true;
@@ -102,7 +103,7 @@ bool LH_D3DCONTEXT::CreateTransferBuffers() {
             kScratchBufferSize, *hardware_->GetResourceManager(), resourceStream_));
 }
 
-// The resources first: each looks through all bindings when it goes.
+// The resources go first: each looks through all bindings when it goes.
 LH_D3DCONTEXT::~LH_D3DCONTEXT() {
     if (vertexProcessor_)
         vertexProcessor_->ReleaseBuffers();
@@ -149,7 +150,7 @@ bool LH_D3DCONTEXT::FlushWork() {
 bool LH_D3DCONTEXT::EndBatch() {
     if (!hardware_ || !hardware_->GetCommandTransport())
         return false;
-    // Later on they would count as the next batch's.
+    // Marks that are made later would count for the next batch.
     if (gpuUsage_)
         gpuUsage_->FlushMarks();
     return Dovr3D::Succeeded(hardware_->GetCommandTransport()->Flush());
@@ -189,7 +190,8 @@ void LH_D3DCONTEXT::DeletePixelShader(HANDLE shader) {
         OnPixelShaderChanged();
 }
 
-// The new shader knows nothing yet of textures, transforms and bump matrices.
+// Everything that the draw tells a shader of textures, transforms and bump matrices must be sent to
+// the new one.
 void LH_D3DCONTEXT::OnPixelShaderChanged() {
     STextureChanges& changes = textureStages_->GetChanges();
     changes.fixedFunction = changes.transform = changes.wrap = changes.bumpEnvironment =

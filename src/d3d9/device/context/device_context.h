@@ -1,4 +1,4 @@
-// The front end's view of the pipeline.
+// The front end's view of the 3D pipeline.
 #pragma once
 
 #include <array>
@@ -46,13 +46,13 @@ public:
     explicit LH_D3DCONTEXT(LH_D3DDEVICE& device);
     ~LH_D3DCONTEXT() override;
 
-    // The device must hand this context out already: resources are made on the way.
+    // The device must already hand this context out, because resources are made on the way.
     bool Initialize();
     // Puts the pipeline into a defined state and compiles the first fixed-function shader.
     void InitializeDefaultStates();
 
     LH_D3DDEVICE& GetDevice() const { return device_; }
-    // As they were when the device was made.
+    // The features and flags are those from when the device was made.
     const SAdapterFeatures& GetFeatures() const { return features_; }
     Dovr3D::CAdapterFlags GetAdapterFlags() const { return adapterFlags_; }
     uint32_t GetGeneration() const { return generation_; }
@@ -71,7 +71,7 @@ public:
     CTargetBindings& GetTargets() const { return *targets_; }
     CGpuUsage& GetGpuUsage() const { return *gpuUsage_; }
 
-    // For transfers between system and video memory.
+    // Buffers for transfers between system and video memory.
     D3DRESOURCE* GetScratchBuffer(uint32_t index) const { return scratchBuffers_[index]; }
     Dovr3D::CResourceStreamManager& GetResourceStream() const { return *resourceStream_; }
     // One opaque black texel, made on first use; null when that fails.
@@ -79,7 +79,7 @@ public:
 
     // Submits the batch; false when the runtime refused it.
     [[nodiscard]] bool FlushWork();
-    // For the device, when it takes the command buffer away.
+    // Ends the batch when the device takes the command buffer away.
     [[nodiscard]] bool EndBatch();
 
     // Whoever is about to draw names itself: this context, or the blit context.
@@ -88,20 +88,21 @@ public:
     // Whether draws count for queries; see CStatisticsPause.
     void SetStatisticsEnable(bool isEnabled);
     bool GetStatisticsEnable() const { return areStatisticsEnabled_; }
-    // They do for as long as there is a query that could count them.
+    // Draws count for as long as there is a query that could count them.
     void AddStatisticsQuery() { SetStatisticsEnable(++statisticsQueryCount_); }
     void RemoveStatisticsQuery() { SetStatisticsEnable(--statisticsQueryCount_); }
 
     HRESULT ValidateDevice(UINT& passes) const;
 
-    // The shaders' own operations, and what they mean for the other state.
+    // Change the pixel shader, and what depends on it in the other state.
     void SetPixelShader(HANDLE shader);
     void DeletePixelShader(HANDLE shader);
 
     // False when the hardware layer could not clear.
     bool D3dClear(const D3DDDIARG_CLEAR& clear, std::span<const RECT> rectangles);
     void NoteDraw() { hasDrawnSinceTargetChange_ = true; }
-    // Before any target changes: those that were drawn to no longer hold what they were cleared to.
+    // Called before any target changes: the targets that were drawn to no longer hold what they
+    // were cleared to.
     void InvalidateClearMemory();
 
 private:

@@ -12,10 +12,10 @@
 
 namespace D3d {
 
-// Enough for a full command buffer and each of the heaps that may run over in turn.
+// Attempts enough for a full command buffer and each of the heaps that may run over in turn.
 inline constexpr uint32_t kHardwareAttempts = 8;
 
-// Takes the command buffer for the 3D pipeline; true when somebody else had it, or it is a new one.
+// Takes the command buffer for the 3D pipeline. True when somebody else had it, or it is a new one.
 inline bool AcquireCommandBuffer(LH_D3DCONTEXT& context) {
     return context.GetHardwareContext().GetCommandTransport()->AcquireCommandBuffer();
 }
@@ -35,6 +35,8 @@ uint32_t RunHardwareWork(
     return result;
 }
 
+// Tells whether a batch was lost while this object lived.
+//
 // What a call answers with success must be there. The GPU may do its part in several batches, and
 // one that is refused takes the call's first steps along, whatever the last ones say. So a call
 // that has lost a batch on its way has not succeeded. Only draws have nobody to tell.
@@ -49,7 +51,7 @@ private:
     const uint32_t lostBefore_;
 };
 
-// For an entry that answers what the GPU does.
+// Does the work of an entry that answers for what the GPU does.
 template <class Work>
 [[nodiscard]] HRESULT FailIfBatchIsLost(const LH_D3DDEVICE& device, Work&& work) {
     const CBatchWatch batches(device);
@@ -57,8 +59,8 @@ template <class Work>
     return result >= 0 && batches.HasLostBatch() ? E_OUTOFMEMORY : result;
 }
 
-// Submits the work, and repeats it if that fails: what the processor has written nobody would bring
-// to its place again.
+// Submits the work, and repeats it if that fails. For copies of what the processor has written:
+// nobody would copy that again.
 template <class Work>
 [[nodiscard]] HRESULT SubmitForGood(LH_D3DDEVICE& device, Work&& work) {
     constexpr uint32_t kAttempts = 2;
@@ -72,7 +74,7 @@ template <class Work>
     return result;
 }
 
-// What the driver draws for itself while this lives counts for no query.
+// While a CStatisticsPause lives, no query counts what the driver draws for itself.
 class CStatisticsPause {
 public:
     explicit CStatisticsPause(LH_D3DCONTEXT& context)

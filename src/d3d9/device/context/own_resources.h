@@ -10,7 +10,7 @@ namespace D3d {
 class D3DRESOURCE;
 class LH_D3DDEVICE;
 
-// One surface with one level; a buffer is one row of bytes.
+// Describes one surface with one level, or a buffer, which is one row of bytes.
 struct SOwnResource {
     D3DDDIFORMAT format;
     uint32_t width;
@@ -20,7 +20,7 @@ struct SOwnResource {
     uint32_t options = 0; // CreationOptions
 };
 
-// Null when it cannot be made. DestroyResourceNow ends it.
+// Null when the resource cannot be made. DestroyResourceNow ends it.
 D3DRESOURCE* CreateOwnResource(LH_D3DDEVICE& device, const SOwnResource& description);
 
 } // namespace D3d

@@ -10,12 +10,12 @@
 
 namespace D3d {
 
-// Null for no device, or one without its context.
+// Null without a device, and for a device without its context.
 inline LH_D3DCONTEXT* FindContext(HANDLE device) {
     return device ? LH_D3DDEVICE::FromHandle(device)->GetContext() : nullptr;
 }
 
-// What an entry answers that ends with this result.
+// The answer of an entry whose work has ended with `result`.
 inline HRESULT ExplainFailure(HANDLE device, HRESULT result) {
     return LH_D3DDEVICE::FromHandle(device)->ExplainFailure(result);
 }
@@ -30,8 +30,8 @@ inline constexpr SRefusal kIgnored = {S_OK, true};
 inline constexpr SRefusal kDeclined = {S_FALSE, false};
 inline constexpr SRefusal kFailed = {E_FAIL, false};
 
-// Traces the entry and does its work on the context if there is one and `hasArguments`. Work that
-// answers nothing has succeeded.
+// Traces the entry and does its work on the context, if there is a context and `hasArguments`. Work
+// that returns nothing has succeeded.
 template <class Work>
 HRESULT RunEntry(
     ETraceEvent event, SRefusal refusal, HANDLE device, bool hasArguments, Work&& work) {

@@ -6,7 +6,7 @@
 namespace D3d {
 namespace {
 
-// None of them is traced.
+// None of the entries of queries is traced.
 
 HRESULT CreateQuery(HANDLE device, D3DDDIARG_CREATEQUERY* arguments) {
     LH_D3DCONTEXT* context = FindContext(device);

@@ -14,7 +14,8 @@ constexpr CConstantSetter kFloats = &CConstantArray::SetFloatConstants;
 constexpr CConstantSetter kIntegers = &CConstantArray::SetIntegerConstants;
 constexpr CConstantSetter kBooleans = &CConstantArray::SetBooleanConstants;
 
-// A shader or declaration that is not there could not be set either: the one before would stay.
+// Without the new shader or declaration the application could not set it either, and the one before
+// would stay.
 HRESULT ReportMade(HANDLE object) {
     return object ? S_OK : E_OUTOFMEMORY;
 }
@@ -51,7 +52,7 @@ HRESULT SetVertexConstants(HANDLE device, const D3DDDI_SHADERCONSTRANGE* range, 
     });
 }
 
-// For the entries that take a handle alone.
+// Does the work of the entries that take a handle alone.
 template <Event kEvent, void (CShaderBinding::*kOperation)(HANDLE)>
 HRESULT UseVertexHandle(HANDLE device, HANDLE handle) {
     return RunEntry(kEvent, kFailed, device, true, [&](LH_D3DCONTEXT& context) {

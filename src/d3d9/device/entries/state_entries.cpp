@@ -101,7 +101,7 @@ HRESULT SetDepthStencil(HANDLE device, const D3DDDIARG_SETDEPTHSTENCIL* target) 
     });
 }
 
-// Direct3D 9 asks for the vertex cache with a query.
+// Direct3D 9 asks for the size of the vertex cache with a query.
 HRESULT GetInfo(HANDLE device, UINT kind, void* answer, UINT size) {
     return RunEntry(
         Event::GetInfo, {E_INVALIDARG, true}, device, true, [&](LH_D3DCONTEXT& context) {

@@ -1,4 +1,4 @@
-// The device's single allocations.
+// Allocations that the driver makes, locks and gives back one by one.
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource_cache.h"
 #include "platform/results.h"
@@ -72,8 +72,8 @@ void* LH_D3DDEVICE::LockAllocationDiscard(D3DKMT_HANDLE& allocation) {
     constexpr UINT kDiscard = Flags::WriteOnly | Flags::LockEntire | Flags::Discard;
     D3DDDICB_LOCK lock = MakeLock(allocation, kDiscard);
     if (LockCb(lock) < 0) {
-        // The runtime has no other copy left; once the batch is gone, taken or refused, it may wait
-        // for one.
+        // The runtime has no other copy of the memory left. Once the batch is gone, taken or
+        // refused, the runtime may wait for a copy.
         (void)Flush();
         lock = MakeLock(allocation, kDiscard | Flags::NoExistingReference);
         if (LockCb(lock) < 0)

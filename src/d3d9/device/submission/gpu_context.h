@@ -15,31 +15,32 @@ inline constexpr auto kCommandClientCount = uint32_t(ECommandBufferClient::None)
 // The GPU context that exists for as long as its device.
 inline constexpr uint32_t kMainGpuContext = 0;
 
-// Slots say what a GPU context is for; those between these two belong to the media side.
+// Slots say what a GPU context is for. The slots between these two belong to the media side.
 inline constexpr uint32_t kMainSlot = 0;
 inline constexpr uint32_t kOverlaySlot = 6;
 inline constexpr uint32_t kClientSlotCount = 7;
-// No slot has more than one.
+// No slot has more than one GPU context.
 inline constexpr uint32_t kMostGpuContexts = kClientSlotCount;
 
-// What a client wants for its next batches; 0 keeps a size.
+// The sizes that a client wants for its next batches; 0 keeps a size.
 struct SBufferSizes {
     uint32_t commandBuffer = 0; // in bytes
     uint32_t allocationList = 0;
     uint32_t patchList = 0;
 };
 
-// The record keeps the books of the three buffers; without a client nothing can be reserved, listed
-// or asked. Handing it to another client and submitting it are the device's business.
+// The record keeps the books of the three buffers; while it has no client, nothing can be reserved,
+// listed or asked. Handing the buffers to another client and submitting them are the device's
+// business.
 struct SGpuContext {
-    // Stay free in front of the reserved tail, for what the kernel-mode driver appends.
+    // Bytes that stay free in front of the reserved tail, for what the kernel-mode driver appends.
     static constexpr int32_t kSpareBytes = 128;
 
     static void* operator new(size_t size) noexcept;
     static void operator delete(void* context) noexcept;
 
     bool HasClient() const { return client != ECommandBufferClient::None; }
-    // All zero for no client.
+    // The sizes that the client `of` wants; all zero for no client.
     SBufferSizes GetSizes(ECommandBufferClient of) const {
         return of < ECommandBufferClient::None ? sizes[uint32_t(of)] : SBufferSizes{};
     }
@@ -53,7 +54,7 @@ struct SGpuContext {
     }
     uint32_t GetUsedSize() const { return HasClient() ? writePointer - commandBuffer : 0; }
     uint8_t* GetBase() const { return HasClient() ? commandBuffer : nullptr; }
-    // 0 for an address outside the buffer.
+    // Where the address lies in the command buffer; 0 for an address outside.
     uint32_t GetOffset(const void* address) const;
 
     // Null when the bytes don't fit.
@@ -66,7 +67,8 @@ struct SGpuContext {
         writePointer += size;
         return writePointer - size;
     }
-    // Gives back the end of the last reservation, never more than that. Answers what remains of it.
+    // Gives back the end of the last reservation, never more than that. Answers what remains of the
+    // reservation.
     uint32_t ReturnSpace(uint32_t size) {
         if (size <= lastReservation) {
             writePointer -= size;
@@ -75,7 +77,7 @@ struct SGpuContext {
         return lastReservation;
     }
 
-    // The tail of the buffer that the client keeps for its own use, until the next submission.
+    // Keeps the tail of the buffer for the client's own use, until the next submission.
     bool SetReservedSize(uint32_t size);
     uint8_t* GetReservedArea() const;
 
@@ -84,13 +86,14 @@ struct SGpuContext {
     bool AddPatchLocation(uint32_t allocationIndex, uint32_t allocationOffset, uint32_t patchOffset,
         uint32_t driverId);
 
-    // Drops what was written, and the client.
+    // Drops the batch that is being written, and the client.
     void Reset();
 
     HANDLE handle = nullptr;
     uint32_t submissionCount = 0; // the number of the batch that is being written
     uint32_t renderCalls = 0;
-    // Of the 3D pipeline: those that the runtime refused, and those that could not be ended.
+    // The lost batches of the 3D pipeline: those that the runtime refused, and those that could not
+    // be ended.
     uint32_t lostBatchCount = 0;
     ECommandBufferClient client = ECommandBufferClient::None;
     std::array<SBufferSizes, kCommandClientCount> sizes{};

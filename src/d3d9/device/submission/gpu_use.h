@@ -29,7 +29,8 @@ struct D3DALLOCUSAGE {
     bool MayBeInUse(EGpuUse use) const {
         return writeFence != kNoBatch || (use != EGpuUse::Write && useFence != kNoBatch);
     }
-    // How many of the context's batches come before another context's next use: 0 for none.
+    // How many of this context's batches another context must wait for before it uses the
+    // allocation; 0 for none.
     uint32_t CountBatchesBefore(EGpuUse next) const {
         return next == EGpuUse::Read ? writeFence + 1 : std::max(useFence + 1, writeFence + 1);
     }

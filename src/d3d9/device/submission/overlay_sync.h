@@ -20,13 +20,13 @@ public:
     bool GetOverlaySyncMode() const { return isActive_; }
     void SetOverlaySyncMode(bool isActive) { isActive_ = isActive; }
 
-    // Does nothing once it has succeeded.
+    // Does nothing once the semaphore exists.
     bool CreateOverlaySyncObject();
     void WaitOverlaySyncObject();
     bool SignalOverlaySyncObject();
     void DestroyOverlaySyncObject();
 
-    // The overlays share one GPU context. Removing answers whether that was the last.
+    // The overlays share one GPU context. RemoveOverlay answers whether that was the last overlay.
     void AddOverlay() { ++overlayCount_; }
     bool RemoveOverlay() { return --overlayCount_ == 0; }
 

@@ -8,16 +8,16 @@
 
 namespace D3d {
 
-// Puts the runtime's handle in front of each callback; results pass unchanged. It remembers only
-// that the GPU is gone.
+// Puts the runtime's handle in front of each callback; results pass unchanged. The object remembers
+// only that the GPU is gone.
 class CRuntimeCallbacks {
 public:
     CRuntimeCallbacks(HANDLE adapter, HANDLE device, const D3DDDI_DEVICECALLBACKS& callbacks)
         : adapter_(adapter), device_(device), callbacks_(callbacks) {}
 
     HANDLE GetRuntimeHandle() const { return device_; }
-    // For an entry's answer. The runtime wants to hear again that the GPU is gone, and nothing else
-    // matters then: a program that is told of missing memory would give up.
+    // Turns a result into an entry's answer. The runtime wants to hear again that the GPU is gone,
+    // and nothing else matters then: a program that is told of missing memory would give up.
     HRESULT ExplainFailure(HRESULT result) const {
         return result < 0 && isRemoved_ ? D3DERR_DEVICEREMOVED : result;
     }
@@ -80,7 +80,7 @@ public:
         return Hear(callbacks_.pfnSignalSynchronizationObjectCb(device_, &call));
     }
 
-    // The same for one semaphore. Creation answers 0 when it fails.
+    // The same calls for a single semaphore. Creation answers 0 when it fails.
     D3DKMT_HANDLE CreateSemaphore(uint32_t maxCount, uint32_t initialCount) const;
     HRESULT DestroySemaphore(D3DKMT_HANDLE semaphore) const;
     HRESULT WaitForSemaphore(HANDLE gpuContext, D3DKMT_HANDLE semaphore) const;

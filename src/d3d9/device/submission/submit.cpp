@@ -15,7 +15,7 @@ namespace {
 using Flags = D3DDDICB_RENDERFLAGS;
 using CSize = uint32_t SBufferSizes::*;
 
-// A larger command buffer gets a patch location for every so many bytes.
+// A larger command buffer gets one patch location for so many bytes.
 constexpr uint32_t kBytesPerPatchLocation = 12;
 
 // What the kernel-mode driver is told with each GPU context.
@@ -28,7 +28,7 @@ struct SContextPrivateData {
 };
 TESK_LAYOUT(SContextPrivateData, 16, (processId, 8), (processFlags, 12), (isDesktopCompositor, 13));
 
-// The buffers are as large as the most demanding client wants them.
+// The size that the most demanding client wants: the buffers are as large as that.
 uint32_t GetLargest(const SGpuContext& context, CSize size) {
     return std::ranges::max(context.sizes, {}, size).*size;
 }
@@ -62,8 +62,8 @@ void RequestSizes(SGpuContext& context, const SBufferSizes& request, D3DDDICB_RE
 void TakeNextBuffers(SGpuContext& context, const D3DDDICB_RENDER& render, UINT resized,
     const SBufferSizes& sizesBefore, bool wasAccepted) {
     const auto take = [&]<class T>(T*& buffer, T* next, uint32_t nextSize, CSize size, UINT flag) {
-        // Not every answer tells the size of a list that stays as long as it was. After a refusal
-        // it may still be the one that we asked for.
+        // A list that stays as long as it was may come back without its size. After a refusal the
+        // size may still be the one that we asked for.
         const uint32_t sizeBefore = sizesBefore.*size;
         if (!next || !nextSize)
             nextSize = sizeBefore;
@@ -89,7 +89,7 @@ void TakeNextBuffers(SGpuContext& context, const D3DDDICB_RENDER& render, UINT r
 
 HRESULT LH_D3DDEVICE::CreateGpuContext(uint32_t node, uint32_t& index) {
     index = gpuContexts_.GetSize();
-    // Those that were given back serve again.
+    // Indices that were given back are used again.
     for (uint32_t free = index; free-- > kMainGpuContext;) {
         if (!GetGpuContext(free))
             index = free;
@@ -149,7 +149,7 @@ bool LH_D3DDEVICE::SetCommandBufferClient(uint32_t index, ECommandBufferClient c
     if (!context || context->client == client)
         return false;
     if (index == kMainGpuContext) {
-        // A batch that is refused is the loss of the client before, which watches for it.
+        // A batch that is refused is the loss of the client before, which watches for that itself.
         (void)FlushCommandBufferClient(client);
         return true;
     }
@@ -169,7 +169,7 @@ bool LH_D3DDEVICE::FlushCommandBufferClient(ECommandBufferClient client) {
     const bool isFinished = context->client == ECommandBufferClient::Graphics
                                 ? context_ && context_->EndBatch()
                                 : context->GetUsedSize() == 0;
-    // What a client could not submit must not go out with the next one's lists.
+    // Commands that a client could not submit must not go out with the next client's lists.
     context->Reset();
     context->client = client;
     return isFinished;

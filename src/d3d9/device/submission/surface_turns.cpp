@@ -15,9 +15,11 @@
 namespace D3d {
 namespace {
 
-// One signal at a time is open, but a GPU that lags may have taken none of the last few.
+// The most signals that a semaphore can hold. Only one at a time is open, but a GPU that lags may
+// have taken none of the last few.
 constexpr uint32_t kMostSignals = 10;
-// Of one context at a time, each in a semaphore of its own: players decode no further ahead.
+// The most open signals of one context, each in a semaphore of its own: players decode no further
+// ahead.
 constexpr uint32_t kMostOpenSignals = 12;
 
 static_assert(kMostOpenSignals <= D3DDDI_MAX_OBJECT_WAITED_ON);
@@ -66,8 +68,8 @@ bool CSurfaceTurns::WaitForResourcesOnGpuContext(
     return true;
 }
 
-// A batch that is lost has not drawn what others want to read. It reads nothing either, so whoever
-// writes need not care.
+// Submits what Direct3D has drawn. False when a batch is lost that was to draw what others want to
+// read. A lost batch reads nothing either, so whoever writes need not care.
 bool CSurfaceTurns::SubmitMainContext(const D3DALLOCATION& allocation, EGpuUse use) {
     if (LH_D3DCONTEXT* context = device_.GetContext())
         context->GetGpuUsage().FlushMarks();
@@ -78,7 +80,7 @@ bool CSurfaceTurns::SubmitMainContext(const D3DALLOCATION& allocation, EGpuUse u
 
 bool CSurfaceTurns::WaitForGpuContext(uint32_t waiting, uint32_t awaited, uint32_t batchCount) {
     uint32_t& batchesAwaited = contexts_[waiting].batchesAwaited[awaited];
-    // What has not been submitted by now never will be.
+    // Batches that have not been submitted by now never will be.
     batchCount = std::min(batchCount, device_.GetSubmissionCount(awaited));
     if (batchCount <= batchesAwaited)
         return true;
@@ -105,7 +107,7 @@ void CSurfaceTurns::SignalLastWrite(uint32_t gpuContext, const D3DALLOCATION& ne
     const uint32_t batchCount = device_.GetSubmissionCount(gpuContext);
     const bool isAwaited = std::ranges::any_of(contexts_,
         [&](const SContext& context) { return context.batchesAwaited[gpuContext] == batchCount; });
-    // One that is refused is given when somebody comes.
+    // A signal that is refused here is given when somebody comes to wait.
     if (last && last != &next && !isAwaited)
         SignalResourcesOnGpuContext(gpuContext);
 }
@@ -113,8 +115,8 @@ void CSurfaceTurns::SignalLastWrite(uint32_t gpuContext, const D3DALLOCATION& ne
 void CSurfaceTurns::ForgetGpuContext(uint32_t gpuContext) {
     if (gpuContext >= kMostGpuContexts)
         return;
-    // What it can't take back would let a later waiter pass too early, so nobody gets that
-    // semaphore.
+    // Open signals that the context can't take back would let a later waiter pass too early, so
+    // nobody gets their semaphores any more.
     constexpr uint32_t kLost = kNobody - 1;
     if (!TakeSignals(gpuContext, gpuContext, ~0u)) {
         for (SSemaphore& semaphore : semaphores_)
@@ -125,7 +127,8 @@ void CSurfaceTurns::ForgetGpuContext(uint32_t gpuContext) {
         context.batchesAwaited[gpuContext] = 0;
 }
 
-// One that is there already, if it can be: a runtime that has refused others is asked once.
+// A free semaphore, preferably one that exists already: a runtime that has refused others is asked
+// only once.
 CSurfaceTurns::SSemaphore* CSurfaceTurns::NextPoolSyncObject() {
     SSemaphore* missing = nullptr;
     for (SSemaphore& semaphore : semaphores_) {
@@ -145,9 +148,9 @@ void CSurfaceTurns::TouchPoolSyncObject(D3DKMT_HANDLE semaphore) {
     std::rotate(place, place + 1, semaphores_.end());
 }
 
-// Behind all that the context has been given. Null when the runtime refuses.
+// Signals a semaphore behind all that the context has been given. Null when the runtime refuses.
 const CSurfaceTurns::SSemaphore* CSurfaceTurns::SignalResourcesOnGpuContext(uint32_t gpuContext) {
-    // Those that nobody has wanted for so long the context takes back itself.
+    // The context itself takes back signals that nobody has wanted for so long.
     if (std::ranges::count(semaphores_, gpuContext, &SSemaphore::signaller) >= kMostOpenSignals &&
         !TakeSignals(gpuContext, gpuContext, device_.GetSubmissionCount(gpuContext)))
         return nullptr;
@@ -160,7 +163,8 @@ const CSurfaceTurns::SSemaphore* CSurfaceTurns::SignalResourcesOnGpuContext(uint
     return semaphore;
 }
 
-// All up to there: the earlier ones are of no use any more. Those of a wait that is refused stay.
+// Has the context `waiting` wait for all open signals of the other up to that batch, as the earlier
+// ones are of no use any more. When the runtime refuses the wait, the signals stay open.
 bool CSurfaceTurns::TakeSignals(uint32_t waiting, uint32_t signaller, uint32_t batchCount) {
     D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT wait{};
     wait.hContext = device_.GetGpuContextHandle(waiting);

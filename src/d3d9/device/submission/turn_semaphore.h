@@ -7,8 +7,9 @@
 
 namespace D3d {
 
-// A semaphore of the kernel that is signalled or not, and knows it. A wait for a signal that nobody
-// has given would stop the GPU for good, so there is none, whatever the runtime refuses.
+// A semaphore of the kernel that is signalled or not, and knows which. A wait for a signal that
+// nobody has given would stop the GPU for good, so such a wait is never made, whatever the runtime
+// refuses.
 class CTurnSemaphore {
 public:
     bool Create(const CRuntimeCallbacks& runtime, bool isSignalled) {
@@ -23,14 +24,15 @@ public:
     }
     bool Exists() const { return handle_ != 0; }
 
-    // When what the GPU context was given is done.
+    // Signals once the GPU context has done all that it was given. True when the semaphore is
+    // signalled.
     bool Signal(const CRuntimeCallbacks& runtime, HANDLE gpuContext) {
         if (handle_ && !isSignalled_)
             isSignalled_ = runtime.SignalSemaphore(gpuContext, handle_) >= 0;
         return isSignalled_;
     }
-    // Before the GPU context does what it is given next. False when the runtime refuses; the signal
-    // is then there for the next one.
+    // Has the GPU context wait before it does what it is given next. False when the runtime
+    // refuses; the signal is then there for the next one.
     bool Wait(const CRuntimeCallbacks& runtime, HANDLE gpuContext) {
         if (isSignalled_)
             isSignalled_ = runtime.WaitForSemaphore(gpuContext, handle_) < 0;

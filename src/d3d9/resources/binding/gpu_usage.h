@@ -1,5 +1,6 @@
 // Which resources the batch that is being written uses. Draws only note what kinds of binding they
-// have used; the bound resources are marked when a binding is about to change, or somebody asks.
+// have used; the bound resources are marked when a binding is about to change, or when somebody
+// asks.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,7 @@ class CGpuUsage final : public Ktl::CObject<CAllocator> {
 public:
     explicit CGpuUsage(LH_D3DCONTEXT& context) : context_(context) {}
 
-    // After a draw or a clear, with GpuWork. Buffers are marked at once.
+    // Notes a draw or a clear; `work` has flags of GpuWork. Buffers are marked at once.
     void RecordGpuWork(uint32_t work) {
         pending_ |= work;
         if (work & GpuWork::kReadsBuffers)
@@ -30,7 +31,7 @@ public:
     }
 
     void FlushTargetMarks();
-    // Before one of the validated textures is replaced.
+    // Called before one of the validated textures is replaced.
     void FlushTextureMarks();
     void FlushMarks() {
         FlushTargetMarks();

@@ -22,7 +22,8 @@ bool CanBeDrawnInto(const D3DSUBRESOURCE* target) {
            (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
 }
 
-// Pixels cannot be written into compressed blocks: such a target keeps nothing either.
+// Whether the target stores what is drawn. A null target doesn't, and neither do compressed blocks,
+// into which pixels cannot be written.
 bool KeepsPixels(const D3DSUBRESOURCE& target) {
     return CanBeDrawnInto(&target) && !target.GetResource().IsNullTarget() &&
            !target.GetFormat().IsBlockCompressed();
@@ -34,7 +35,7 @@ bool MayWriteSrgb(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target) {
     return format && format->Operations & FORMATOP_SRGBWRITE;
 }
 
-// With any other depth view the hardware draws nothing.
+// Depth views must have this tiling: with any other the hardware draws nothing.
 bool HasTilesOfDepth(const D3DSUBRESOURCE& target) {
     return target.GetDovr3DResource()->tileMode == Dovr3D::ETileMode::Y;
 }
@@ -69,7 +70,7 @@ void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
     targets_[slot].subresource = target;
 
     if (target && CanBeDrawnInto(target)) {
-        // Where the wait is refused, one torn picture is better than none.
+        // If the runtime refuses the wait, one torn picture is better than none.
         (void)context_.GetDevice().GetSurfaceTurns().WaitForResourcesOnGpuContext(
             kMainGpuContext, *target, EGpuUse::Write);
         if (slot == 0)
@@ -84,7 +85,7 @@ void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
     uint32_t width = target.GetWidth();
     uint32_t height = target.GetHeight();
-    // A target that keeps nothing has one texel, but the depths beside it are drawn all the same.
+    // A null target has one texel, but the depths beside it are drawn all the same.
     if (target.GetResource().IsNullTarget()) {
         const D3DDDI_SURFACEINFO& asked = target.GetResource().GetCreateArgs().pSurfList[0];
         width = asked.Width;

@@ -17,23 +17,23 @@ class LH_D3DCONTEXT;
 // Where pixel (0, 0) of a target is drawn. Some adapters begin a cube face inside its tile.
 POINT GetDrawingOrigin(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target);
 
-// Hands their views to the state processor, and keeps depth and stencil off while there is nothing
-// to test against. What is drawn together has as many samples as the first target that keeps any;
-// a surface with another number is as good as not bound. It holds no reference to a resource:
-// destruction unbinds.
+// Hands the views of targets and depth buffer to the state processor, and keeps depth and stencil
+// off while there is nothing to test against. All surfaces that are drawn into together have as
+// many samples as the first target that stores anything; a surface with another number is as good
+// as not bound. The bindings hold no reference to a resource: its destruction unbinds it.
 class CTargetBindings final : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kMaxTargetCount = 4;
 
     explicit CTargetBindings(LH_D3DCONTEXT& context) : context_(context) {}
 
-    // Null unbinds. The subresource is the runtime's index. False, and nothing changes, for a slot
-    // or subresource that doesn't exist; false too for a target in system memory.
+    // A null resource unbinds. `subresource` is the runtime's index. False, and nothing changes,
+    // for a slot or subresource that doesn't exist; false too for a target in system memory.
     bool BindRenderTarget(D3DRESOURCE* resource, uint32_t subresource, uint32_t slot);
-    // Also before there is a target to go with it. False, and none is bound, for one in system
-    // memory.
+    // Can be called before there is a target to go with the depth buffer. False for a depth buffer
+    // in system memory, and none is bound then.
     bool BindDepthStencil(D3DRESOURCE* resource);
-    // D3DRS_SRGBWRITEENABLE has changed.
+    // Called when D3DRS_SRGBWRITEENABLE has changed.
     void RebindFirstTargetView();
 
     // Null for an empty slot, and for one that doesn't exist.
@@ -41,32 +41,32 @@ public:
         return slot < kMaxTargetCount ? targets_[slot].subresource : nullptr;
     }
     D3DSUBRESOURCE* GetDepthStencil() const { return depthStencil_; }
-    // A target that keeps nothing has none.
+    // A null target has no view.
     Dovr3D::CSurfaceState* GetRenderTargetView(uint32_t slot) const {
         return slot < kMaxTargetCount ? targets_[slot].view : nullptr;
     }
     Dovr3D::CSurfaceState* GetDepthView() const { return depthView_; }
 
-    // Whether the GPU can draw into all that are bound.
+    // Whether the GPU can draw into all bound targets.
     bool AreRenderTargetsCompatible() const;
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
-    // Before a draw or a clear: memory may have been short when a target was bound. False if it
-    // still is.
+    // Called before a draw or a clear: memory may have been short when a target was bound. False if
+    // it still is.
     bool FindMissingViews() {
         if (isViewMissing_) [[unlikely]]
             FindViews();
         return !isViewMissing_;
     }
-    // After a draw whose targets may be bound for reading, too: what it has written must leave the
-    // caches before anybody reads it. True when a later draw may write into what this one only
-    // read.
+    // Called after a draw whose targets may be bound for reading, too: what the draw has written
+    // must leave the caches before anybody reads it. True when a later draw may write into what
+    // this one only read.
     bool NoteDrawn() const;
 
-    // The resource is about to go.
+    // Called when the resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
-    // Its allocation is another.
+    // Called when the resource has got another allocation.
     void RebindResource(const D3DRESOURCE& resource);
 
 private:
@@ -80,7 +80,7 @@ private:
     void FindRenderTargetView(uint32_t slot);
     void FindViews();
     void SetDepthStencil(D3DSUBRESOURCE* depth);
-    // Which of the surfaces are drawn into follows from all of them.
+    // Binds all views together, because which surfaces are drawn into depends on all of them.
     void BindViews();
     void UpdateDepth(D3DSUBRESOURCE* depth);
     void BindDepthView(D3DSUBRESOURCE* subresource);
@@ -94,7 +94,7 @@ private:
     // view.
     D3DSUBRESOURCE* depthViewed_ = nullptr;
     Dovr3D::CSurfaceState* depthView_ = nullptr;
-    // For a surface whose own format is none of depth.
+    // The depth view of a surface whose own format is no depth format.
     CView substituteDepthView_;
     bool isDepthEnabled_ = false;
     bool isViewMissing_ = false;

@@ -27,7 +27,7 @@ bool HaveSameFormat(const D3DSUBRESOURCE& a, const D3DSUBRESOURCE& b) {
     return first.surfaceFormat == second.surfaceFormat;
 }
 
-// Of a blit that is no plain copy.
+// Whether the GPU can do a blit that is no plain copy.
 bool CanBeSampledAndDrawn(const SBlitRequest& request) {
     const SFormat& from = request.source->GetFormat();
     const SFormat& to = request.destination->GetFormat();
@@ -40,7 +40,7 @@ bool CanBeSampledAndDrawn(const SBlitRequest& request) {
                (to.IsDepth() || !request.IsStretched()));
 }
 
-// Rectangles that touch count, for a filter reaches over the edge.
+// Rectangles that touch count as overlapping, for a filter reaches over the edge.
 bool ReadsWhatItWrites(const SBlitRequest& request) {
     const RECT& from = request.sourceRectangle;
     const RECT& to = request.destinationRectangle;
@@ -48,14 +48,14 @@ bool ReadsWhatItWrites(const SBlitRequest& request) {
            from.left <= to.right && from.top <= to.bottom && from.bottom >= to.top;
 }
 
-// Whoever has the GPU read or write a surface comes by here first.
+// Waits for other GPU contexts. Called before the GPU reads or writes a surface.
 bool Prepare(D3DSUBRESOURCE& surface, EGpuUse use) {
     return surface.GetResource().GetDevice().GetSurfaceTurns().WaitForResourcesOnGpuContext(
                kMainGpuContext, surface, use) &&
            ResolveIntoMemory(surface);
 }
 
-// After a step with this result.
+// Notes a step that has drawn into the destination, and answers its result.
 HRESULT NoteDrawn(D3DSUBRESOURCE& destination, HRESULT result) {
     destination.MarkUsed(EGpuUse::Write);
     return NoteMemoryWritten(destination) || result < 0 ? result : E_OUTOFMEMORY;
@@ -108,7 +108,7 @@ HRESULT Dovr2DContext::Blt(const SBlitRequest& asked) {
     return NoteDrawn(destination, result);
 }
 
-// Everything is copied; then the old texels come back, but for those that have the key's colour.
+// Copies everything, and then brings back the old texels except those that have the key's colour.
 HRESULT Dovr2DContext::BltWhereKeyed(const SBlitRequest& asked) {
     if (const HRESULT result = CFormatTransferer::Validate(asked); result < 0)
         return result;
@@ -172,7 +172,7 @@ HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, 
         return E_INVALIDARG;
     if (IsEmpty(rectangle))
         return S_OK;
-    // The entry tells of a batch that is lost; the fill can go on.
+    // The entry tells the program of a lost batch; the fill can go on.
     if (target.IsBusy(EGpuUse::Read))
         (void)target.GetResource().GetDevice().Flush();
     target.GetResource().SetContentTag(0);
@@ -201,7 +201,7 @@ bool Dovr2DContext::Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t
                GetDrawingOrigin(pipeline_.GetContext(), target));
 }
 
-// Each element gets the lowest of these bytes, as many as it has.
+// Fills elements with one value, which is the lowest of `bytes`, as many as an element has.
 bool Dovr2DContext::FillRaw(
     const D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t plane, uint32_t bytes) {
     const SRawSurface raw =

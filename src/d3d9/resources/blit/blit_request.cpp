@@ -19,7 +19,7 @@ uint32_t ClipToRow(const D3DSUBRESOURCE& subresource, uint32_t plane, const SByt
     return std::min(bytes.width, end - std::min(bytes.x, end));
 }
 
-// A rectangle along one axis.
+// One axis of a rectangle.
 struct SRange {
     LONG& begin;
     LONG& end;
@@ -30,7 +30,7 @@ void ClipAxis(SRange source, LONG sourceSize, SRange destination, LONG destinati
     double from = source.begin, fromEnd = source.end;
     const double to = destination.begin, toEnd = destination.end;
     const double step = (fromEnd - from) / (toEnd - to);
-    // A texel goes if its middle has nothing to read.
+    // A texel is dropped if its middle has nothing to read.
     const auto count = [&](double missing, double outside) {
         return std::max({0.0, std::ceil(missing / step - 0.5), outside});
     };

@@ -11,17 +11,18 @@ namespace D3d {
 class D3DSUBRESOURCE;
 
 enum class EBlitFilter : uint32_t { Point, Linear };
-// What the source must not have, or the destination must, for a texel to be copied.
+// Which texels are copied: those whose source doesn't have the key's colour, or whose destination
+// has it.
 enum class EBlitColorKey : uint32_t { None, Source, Destination };
 
-// As the program's surface stores it; a stand-in may store it otherwise.
+// The colour key as the program's surface stores it; a stand-in may store it otherwise.
 struct SKeyTexel {
     uint32_t value = 0;
     ESurfaceFormat format = ESurfaceFormat::Unknown;
 };
 
-// What a clipped blit that stretches leaves of the outermost texels that it reads: how far each
-// edge lies inside the rectangle of whole texels.
+// How much of the outermost texels a clipped blit that stretches does not read: how far each edge
+// lies inside the rectangle of whole texels.
 struct SBlitInset {
     bool operator==(const SBlitInset&) const = default;
 
@@ -35,7 +36,7 @@ struct SBlitRequest {
     // Whether each texel keeps its value and its place in the rectangle.
     bool IsPlainCopy() const;
     bool IsStretched() const;
-    // Takes away what lies outside of either surface, and on the other side what belongs to it. The
+    // Takes away what lies outside of either surface, and its counterpart on the other side. The
     // rectangles may be empty then; they must not have been turned inside out.
     void Clip();
 
@@ -43,14 +44,15 @@ struct SBlitRequest {
     RECT sourceRectangle = {};
     D3DSUBRESOURCE* destination = nullptr;
     RECT destinationRectangle = {};
-    // Counts only where the sizes differ.
+    // The filter counts only where the sizes differ.
     EBlitFilter filter = EBlitFilter::Point;
     EBlitColorKey colorKey = EBlitColorKey::None;
     SKeyTexel keyTexel = {};
     bool mirrorsLeftRight = false;
     bool mirrorsUpDown = false;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
-    // Between system and video memory, an unused byte counts as alpha and the other way round.
+    // Whether an unused byte counts as alpha, and the other way round, in copies between system and
+    // video memory.
     bool takesUnusedByteAsAlpha = true;
     SBlitInset sourceInset = {};
 };
@@ -63,14 +65,14 @@ struct SCopiedPart {
 };
 
 // The bytes of a plane on both sides of a copy. Rounding to blocks may make one side larger; the
-// smaller counts.
+// smaller size counts for both.
 struct SCopiedBytes {
     SCopiedBytes(const SFormat& format, const RECT& source, const RECT& destination, uint32_t plane)
         : from(GetBytesOf(format, source, plane)), to(GetBytesOf(format, destination, plane)) {
         from.width = to.width = std::min(from.width, to.width);
         from.height = to.height = std::min(from.height, to.height);
     }
-    // An odd width leaves a plane in system memory no room for its last chroma.
+    // Leaves out the last chroma of an odd width, for which a plane in system memory has no room.
     SCopiedBytes(const SCopiedPart& source, const SCopiedPart& destination, uint32_t plane);
 
     SByteRectangle from;

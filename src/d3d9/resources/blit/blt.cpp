@@ -53,7 +53,8 @@ HRESULT ConvertDepth(const SBlitRequest& request) {
     return ConvertLockableDepth(GetSource(request), GetDestination(request));
 }
 
-// Lets a stand-in take the blit in the destination's place, and then hands its rectangle on.
+// Lets a stand-in take the blit in the destination's place, and then hands the blit's rectangle on
+// to the destination.
 template <class Fill, class HandOn>
 HRESULT BltThrough(D3DSUBRESOURCE* standIn, SBlitRequest request, Fill fill, HandOn handOn) {
     if (!standIn)
@@ -73,7 +74,7 @@ HRESULT BltVideoToVideo(const SBlitRequest& asked) {
     if (IsWholeDepthCopy(request) && CopyWholeDepth(request))
         return S_OK;
 
-    // Samples are only copied and averaged; all else is done on one sample.
+    // Samples are only copied and averaged; all other blits are done on one sample.
     if (IsMultisampled(request.source)) {
         const bool hasSameSamples =
             request.source->GetResource().GetCreateArgs().MultisampleType ==
@@ -92,7 +93,7 @@ HRESULT BltVideoToVideo(const SBlitRequest& asked) {
         return blitContext.Blt(request);
     if (request.IsPlainCopy())
         return CopyOrFail(request);
-    // What a colour key leaves out must be there.
+    // Texels that a colour key leaves out must be in the shadow already.
     return BltThrough(
         request.colorKey == EBlitColorKey::None ? GetMultisampleShadow(destination)
                                                 : ResolveToShadow(destination),
@@ -140,7 +141,7 @@ HRESULT BltVideoToSystem(SBlitRequest request) {
     if (CopiesBytes(request) && Download(request) >= 0)
         return S_OK;
 
-    // What a colour key leaves out must be there.
+    // Texels that a colour key leaves out must be in the companion copy already.
     D3DSUBRESOURCE* companion = request.colorKey == EBlitColorKey::None
                                     ? GetCompanionCopy(*request.destination)
                                     : RefreshCompanionCopy(*request.destination);
@@ -169,14 +170,14 @@ HRESULT BltSubresources(SBlitRequest request) {
     if (destination.IsBuffer() || IsInsideOut(request.sourceRectangle) ||
         IsInsideOut(request.destinationRectangle))
         return E_INVALIDARG;
-    // A window that is being resized may present more than there is.
+    // For a window that is being resized, a program may present more than there is.
     request.Clip();
     if (source.IsBuffer())
         return BltFromBuffer(request);
     if (IsEmpty(request.sourceRectangle) || IsEmpty(request.destinationRectangle))
         return S_OK;
 
-    // Not all that follows goes through the blit context, which asks by itself.
+    // Not all copies that follow go through the blit context, which waits by itself.
     CSurfaceTurns& turns = source.GetDevice().GetSurfaceTurns();
     if (!turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.source, EGpuUse::Read) ||
         !turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.destination, EGpuUse::Write))

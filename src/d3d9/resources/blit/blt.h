@@ -5,8 +5,9 @@
 
 namespace D3d {
 
-// What reaches over an edge is clipped; a rectangle turned inside out is E_INVALIDARG, with nothing
-// touched. Between two in system memory it copies nothing: that is the runtime's part.
+// Clips what reaches over an edge. A rectangle turned inside out is E_INVALIDARG, with nothing
+// touched. Between two subresources in system memory this copies nothing: that is the runtime's
+// part.
 [[nodiscard]] HRESULT BltSubresources(SBlitRequest request);
 
 } // namespace D3d

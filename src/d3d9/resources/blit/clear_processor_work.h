@@ -11,8 +11,8 @@
 
 namespace D3d {
 
-// The work takes the processor and answers a result word; it is repeated where a flush may help.
-// Queries don't count what it draws.
+// Calls `work` with the clear processor. It answers a result word, and is repeated where a flush
+// may help. Queries don't count what it draws.
 template <class Work>
 [[nodiscard]] bool RunClearProcessor(const D3DSUBRESOURCE& written, Work&& work) {
     LH_D3DCONTEXT& context = *written.GetResource().GetDevice().GetContext();

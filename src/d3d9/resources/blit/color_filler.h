@@ -9,7 +9,7 @@ class CColorFiller final : public C3DPixelShaderBlitter {
 public:
     explicit CColorFiller(CBlitPipeline& pipeline) : C3DPixelShaderBlitter(pipeline) {}
 
-    // The colour is A8R8G8B8.
+    // `color` is A8R8G8B8.
     bool Fill(
         Dovr3D::CSurfaceState* target, const RECT& rectangle, uint32_t color, POINT origin = {});
 };

@@ -9,7 +9,7 @@ using namespace Dovr3D;
 
 namespace {
 
-// The input counts elements.
+// The shader's input is a place, counted in elements.
 uint32_t WriteCopyShader(CPixelShader& shader) {
     using enum EShaderOpcode;
     const IL::SOperand place = DeclareBlitShader(shader, 1);

@@ -10,7 +10,7 @@ class CCopyBlitter final : public C3DPixelShaderBlitter {
 public:
     explicit CCopyBlitter(CBlitPipeline& pipeline) : C3DPixelShaderBlitter(pipeline) {}
 
-    // Both have elements of the same size, and areas of the same size that don't overlap.
+    // Both surfaces have elements of the same size, and areas of the same size that don't overlap.
     bool Copy(const SRawSurface& source, const SRawSurface& destination);
 };
 

@@ -25,7 +25,7 @@ HRESULT WithBothLocked(const SCopiedPart& source, const SCopiedPart& destination
 
 constexpr uint32_t kDepthBits = 0x00FFFFFF;
 
-// As a fraction of 32 bits.
+// The depth as a fraction of 32 bits.
 uint32_t FromFloat(uint32_t bits) {
     const float depth = std::bit_cast<float>(bits);
     return depth >= 1 ? UINT32_MAX : depth > 0 ? static_cast<uint32_t>(depth * 0x1p32) : 0;
@@ -43,7 +43,7 @@ struct SDepthConversion {
     uint32_t keptBits = 0;
 };
 
-// X8D24 goes as S8D24.
+// X8D24 is converted as S8D24 is.
 constexpr SDepthConversion kDepthConversions[] = {
     {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_S8D24, [](uint32_t v) { return v >> 8; }},
     {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_D16, [](uint32_t v) { return v; }},

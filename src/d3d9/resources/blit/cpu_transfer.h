@@ -6,10 +6,11 @@
 
 namespace D3d {
 
-// Both sides keep their texels alike.
+// Both sides store their texels in the same way.
 [[nodiscard]] HRESULT CopyRectCpu(const SCopiedPart& source, const SCopiedPart& destination);
 
-// Between a depth buffer and one of the lockable formats. E_NOTIMPL for a pair without a rule.
+// Converts between a depth buffer and one of the lockable formats. E_NOTIMPL for a pair of formats
+// without a rule.
 [[nodiscard]] HRESULT ConvertLockableDepth(
     const SCopiedPart& source, const SCopiedPart& destination);
 

@@ -14,7 +14,7 @@ using namespace Dovr3D;
 
 namespace {
 
-// From the top left of the subresource, 0, to its bottom right, 1.
+// A place in the subresource, from 0 at its top left to 1 at its bottom right.
 struct SCorner {
     float u;
     float v;
@@ -47,7 +47,7 @@ void SetCoordinates(const SBlitRequest& request, SBlitDraw& draw) {
     if (request.mirrorsUpDown)
         std::swap(top, bottom);
 
-    // Against the clock, as the draw lists its corners; each quarter turn begins one earlier.
+    // Anticlockwise, as the draw lists its corners; each quarter turn begins one corner earlier.
     const SCorner corners[] = {{left, top}, {left, bottom}, {right, bottom}, {right, top}};
     const uint32_t turns = request.rotation - D3DDDI_ROTATION_IDENTITY;
     for (uint32_t i = 0; i < std::size(draw.inputs); ++i)
@@ -61,7 +61,7 @@ EResourceDimension GetDimension(const D3DRESOURCE& resource) {
                                                        : EResourceDimension::Texture2D;
 }
 
-// One that can be drawn into, and that a texel of this size passes through unchanged.
+// A format that can be drawn into, and that a texel of this size passes through unchanged.
 ESurfaceFormat GetRawViewFormat(uint32_t bitsPerPixel) {
     if (bitsPerPixel == 8)
         return ESurfaceFormat::R8Unorm;
@@ -171,7 +171,7 @@ HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
 
     SBlitDraw draw;
     const SFormat& from = request.source->GetFormat();
-    // Between two depths or indices lies nothing of both.
+    // There is no meaning halfway between two depths or two indices, so these are not filtered.
     const bool filters = request.filter == EBlitFilter::Linear && !from.IsDepth() &&
                          from.format != D3DDDIFMT_P8 && request.IsStretched();
     draw.sampler = GetSampler(request.colorKey == EBlitColorKey::Source ? Keyed
@@ -193,14 +193,14 @@ bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw dr
     SKeyTexel key = request.keyTexel;
     CView otherSource, rawTarget;
     if (!IsCopyableFormat(destination.GetFormat().surfaceFormat)) {
-        // Such a destination has the format of the source.
+        // A destination that cannot be drawn into in its own format has the format of the source.
         key.format = GetRawViewFormat(destination.GetFormat().bitsPerPixel);
         otherSource = source.CreateViewAs(key.format);
         rawTarget = destination.CreateViewAs(key.format);
         textures[0] = otherSource.Get();
         draw.target = rawTarget.Get();
     } else if (source.GetFormat().format == D3DDDIFMT_P8) {
-        // Without their palette, indices are shades of grey.
+        // Without their palette, indices are sampled as shades of grey.
         otherSource = source.CreateViewAs(ESurfaceFormat::L8Unorm);
         textures[0] = otherSource.Get();
     }
@@ -214,7 +214,7 @@ bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw dr
     return pipeline_.Draw(draw);
 }
 
-// One draw for each plane of the destination.
+// Makes one draw for each plane of the destination.
 bool CFormatTransferer::TransferVideo(const SBlitRequest& request, SBlitDraw draw) {
     const SFormat& from = request.source->GetFormat();
     const SFormat& to = request.destination->GetFormat();

@@ -12,7 +12,7 @@ public:
     explicit CFormatTransferer(CBlitPipeline& pipeline) : C3DPixelShaderBlitter(pipeline) {}
     ~CFormatTransferer();
 
-    // Whether there is such a transfer.
+    // Answers whether there is a transfer for the request, and the reason if not.
     static HRESULT Validate(const SBlitRequest& request);
     // The request's rectangles lie inside their subresources and don't overlap. E_OUTOFMEMORY is
     // also the answer for a pair of layouts that has no conversion.

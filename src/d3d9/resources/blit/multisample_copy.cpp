@@ -25,7 +25,7 @@ uint32_t GetSampleCount(const D3DSUBRESOURCE& subresource) {
 
 template <class Work>
 bool Copy(D3DSUBRESOURCE& source, D3DSUBRESOURCE& destination, Work&& work) {
-    // Auxiliary surfaces come with the first view.
+    // The auxiliary surfaces of samples are made with the first view.
     if (!source.GetSamplingView() || !destination.GetSamplingView())
         return false;
     const bool isCopied = RunClearProcessor(destination, work);

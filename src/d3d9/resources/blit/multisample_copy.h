@@ -8,7 +8,8 @@ namespace D3d {
 // Averages all of a multisampled subresource into one like it with one sample.
 bool ResolveSubresource(D3DSUBRESOURCE& source, D3DSUBRESOURCE& destination);
 
-// Either side has several samples, or both. It neither mirrors nor knows colour keys.
+// The source or the destination has several samples, or both have. These copies neither mirror nor
+// know colour keys.
 bool CopyMultisampled(const SBlitRequest& request);
 
 // Whether the request copies a whole level of a depth buffer onto the same level of another.

@@ -48,7 +48,7 @@ bool CBlitPipeline::Initialize() {
     return processor.SetCurrentRecord(processor.GetOwnRecord());
 }
 
-// The record keeps it: no blit changes any of this.
+// Sets what the blitters' record keeps, because no blit changes it.
 void CBlitPipeline::SetDefaultState() {
     CPublicStateProcessor& processor = GetProcessor();
     processor.SetVertexElement(0, {EShaderUsage::Position, 0, ESurfaceFormat::R32G32B32A32Float, 0,
@@ -93,7 +93,7 @@ bool CBlitPipeline::Draw(const SBlitDraw& draw) {
     const CStatisticsPause pause(context_);
     processor.SetCurrentRecord(record_);
     context_.SetPipelineOwner(this);
-    // Anything may have written the source, the blit before this one too.
+    // Anything may have written the source, even the blit before this one.
     processor.RequestCacheFlushes();
 
     Bind(draw);
@@ -124,7 +124,7 @@ void CBlitPipeline::Unbind(const SBlitDraw& draw) {
     processor.SetSamplerState(nullptr, EShaderStage::Pixel, 0);
     processor.SetRenderTarget(nullptr, 0);
     processor.SetPixelShader(nullptr);
-    // The stream may give this chunk up before the next blit.
+    // The stream may give up this chunk of vertices before the next blit.
     processor.SetVertexBufferResource(0, nullptr);
 }
 

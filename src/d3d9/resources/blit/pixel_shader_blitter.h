@@ -29,11 +29,11 @@ struct SColorKeyRange;
 struct SBlitDraw {
     Dovr3D::CPixelShader* shader = nullptr;
     std::span<Dovr3D::CSurfaceState* const> textures = {};
-    // One for all textures, or none.
+    // One sampler for all textures, or none.
     Dovr3D::CSamplerState* sampler = nullptr;
     const SColorKeyRange* colorKey = nullptr;
     Dovr3D::CSurfaceState* target = nullptr;
-    // Where the target begins, and what of it is drawn.
+    // Where the target begins in its surface, and the part of it that is drawn.
     POINT origin = {};
     RECT rectangle = {};
     // The shader's one input at the top left, the bottom left and the bottom right corner.
@@ -68,7 +68,8 @@ private:
 
 // Declares and writes a shader, and answers a result word.
 using ShaderWriter = uint32_t (*)(Dovr3D::CPixelShader& shader);
-// Declares the input, the output and so many textures of a blit's shader, and answers the input.
+// Declares the input, the output and `textureCount` textures of a blit's shader, and answers the
+// input.
 Dovr3D::IL::SOperand DeclareBlitShader(Dovr3D::CPixelShader& shader, uint32_t textureCount,
     Dovr3D::EResourceDimension dimension = Dovr3D::EResourceDimension::Texture2D);
 
@@ -82,7 +83,7 @@ protected:
     explicit C3DPixelShaderBlitter(CBlitPipeline& pipeline) : pipeline_(pipeline) {}
     ~C3DPixelShaderBlitter();
 
-    // Null when it cannot be made.
+    // Null when the shader cannot be made.
     Dovr3D::CPixelShader* GetShader(ShaderWriter writer);
 
     CBlitPipeline& pipeline_;

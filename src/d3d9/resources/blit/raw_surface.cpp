@@ -9,7 +9,8 @@ namespace D3d {
 
 using namespace Dovr3D;
 
-// Blocks go in pieces: generation 6 cannot draw 16 bytes at a time into their tiles.
+// Compressed blocks are moved in pieces: generation 6 cannot draw 16 bytes at a time into their
+// tiles.
 uint32_t SRawSurface::GetElementSize(const SFormat& format, uint32_t plane) {
     if (format.IsBlockCompressed())
         return 4;

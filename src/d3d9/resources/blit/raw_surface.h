@@ -12,27 +12,27 @@ namespace D3d {
 class D3DSUBRESOURCE;
 
 struct SRawSurface {
-    // It gives the pitch and the tiling.
+    // The resource gives the pitch and the tiling.
     Dovr3D::CResource* resource = nullptr;
-    // At the start of a tile; the area counts from there.
+    // The start of a tile, in bytes; the area counts from there.
     uint32_t offset = 0;
     uint32_t elementSize = 0;
     SByteRectangle area;
 
-    // In how many bytes at a time the GPU moves a plane; 0 when it cannot.
+    // How many bytes the GPU moves at a time in a plane; 0 when it cannot move them.
     static uint32_t GetElementSize(const SFormat& format, uint32_t plane);
-    // A part of a slice or a plane of a subresource in video memory.
+    // Describes a part of a slice or a plane of a subresource in video memory.
     static SRawSurface Of(
         const D3DSUBRESOURCE& subresource, SByteRectangle part, uint32_t slice, uint32_t plane);
 
-    // Rows of that pitch in a linear allocation; the resource is made for the purpose and is the
-    // caller's to release. It is null when memory ran out.
+    // Describes rows of the given pitch in a linear allocation. `resource` is made for the purpose
+    // and is the caller's to release; it is null when memory ran out.
     static SRawSurface Over(const Dovr3D::CResource& buffer, uint32_t offset, uint32_t pitch,
         uint32_t elementSize, SByteRectangle part);
 
     // The area in elements.
     RECT GetRectangle() const;
-    // A view that reaches as far as the area. The format is one of the element's size.
+    // Makes a view that reaches as far as the area. The format must have the elements' size.
     CView CreateView(Dovr3D::CPublicStateProcessor& processor, ESurfaceFormat format) const;
 };
 

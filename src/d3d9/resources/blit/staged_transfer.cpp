@@ -17,7 +17,7 @@ namespace D3d {
 
 namespace {
 
-// Of a view, in rows and in elements.
+// The largest view, in rows and in elements.
 constexpr uint32_t kLargestSide = 8192;
 constexpr uint32_t kPieceAlignment = 64;
 constexpr uint32_t kLeastPitch = 16;
@@ -32,7 +32,7 @@ SRawSurface GetRowsOf(SRawSurface surface, uint32_t first, uint32_t count) {
     return surface;
 }
 
-// The staging rows are as wide as the other side's area, and as many.
+// The rows in the staging memory are as wide as the area on the other side, and as many.
 enum class EDirection { FromStaging, ToStaging };
 bool CopyStaged(LH_D3DDEVICE& device, const Dovr3D::CResource& staging, uint32_t offset,
     const SRawSurface& surface, EDirection direction) {
@@ -116,7 +116,7 @@ HRESULT TransferPlanes(const SCopiedPart& system, const SCopiedPart& video, Tran
     return S_OK;
 }
 
-// The largest with which the bytes go in one piece, or that fills a whole row.
+// The largest element with which the bytes go in one piece, or that fills a whole row.
 uint32_t ChooseElementSize(const LH_D3DCONTEXT& context, uint32_t offset, uint32_t size) {
     uint32_t element = context.GetAdapterFlags().IsSet(EAdapterFlag::NoWideBufferElements) ? 8 : 16;
     while (offset % element || (size % element && size <= element * kLargestSide))
@@ -151,7 +151,7 @@ HRESULT UploadBytes(const uint8_t* bytes, D3DSUBRESOURCE& buffer, uint32_t offse
     SRows from = {const_cast<uint8_t*>(bytes), 0};
     offset += buffer.GetRingOffset();
     while (size) {
-        // As many whole rows as there are, or what is left as one.
+        // The next piece: as many whole rows as there are, or else what is left as one row.
         const uint32_t element = ChooseElementSize(*device.GetContext(), offset, size);
         from.pitch = std::min(size, element * kLargestSide);
         const uint32_t rowCount = std::min(size / from.pitch, kLargestSide);

@@ -6,12 +6,12 @@
 
 namespace D3d {
 
-// Both sides keep their texels alike, and have one sample. The rectangles lie inside their
-// subresources and have the same size.
+// Both sides store their texels in the same way, and have one sample. The rectangles lie inside
+// their subresources and have the same size.
 [[nodiscard]] HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination);
 [[nodiscard]] HRESULT DownloadSurface(const SCopiedPart& source, const SCopiedPart& destination);
 
-// The range lies inside the buffer, which is in video memory.
+// The range of bytes lies inside the buffer, which is in video memory.
 [[nodiscard]] HRESULT UploadBytes(
     const uint8_t* bytes, D3DSUBRESOURCE& buffer, uint32_t offset, uint32_t size);
 

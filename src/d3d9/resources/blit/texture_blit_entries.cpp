@@ -23,7 +23,7 @@ using AskedBox = std::array<SAskedSpan, 3>;
 
 // A range of texels along one axis, on both sides of a copy.
 struct SSpan {
-    // What reaches over an edge on one side goes on both.
+    // A part that reaches over an edge on one side is cut off on both.
     SSpan(const SAskedSpan& asked, uint32_t sourceSize, uint32_t destinationSize) {
         const auto [begin, end, place] = asked;
         const int64_t before = std::max({-begin, -place, int64_t{0}});
@@ -36,13 +36,14 @@ struct SSpan {
         length = rest;
     }
 
-    // To the next level: whatever the source's texels go into.
+    // Goes on to the next level: the range becomes all texels there that the source's texels go
+    // into.
     void Halve() {
         length = length ? (from + length + 1) / 2 - from / 2 : 0;
         from /= 2;
         to /= 2;
     }
-    // The last texel of an odd size goes into none.
+    // The last texel of an odd size has no place on the next level, so the range can reach too far.
     void Clip(uint32_t sourceSize, uint32_t destinationSize) {
         from = std::min(from, sourceSize - 1);
         to = std::min(to, destinationSize - 1);
@@ -71,7 +72,7 @@ struct SCopiedBox {
         y.Clip(source.GetHeight(), destination.GetHeight());
         z.Clip(source.GetDepth(), destination.GetDepth());
     }
-    // On one side.
+    // The rectangle on one side: `start` is SSpan::from or SSpan::to.
     RECT GetRectangle(uint32_t SSpan::*start) const {
         return {
             LONG(x.*start), LONG(y.*start), LONG(x.*start + x.length), LONG(y.*start + y.length)};
@@ -85,8 +86,8 @@ bool HaveSameSize(const D3DSUBRESOURCE& a, const D3DSUBRESOURCE& b) {
            a.GetDepth() == b.GetDepth();
 }
 
-// The box is in texels of the source's first level, which may be larger than the destination's.
-// `copy` gets each pair of levels with its box.
+// Copies each pair of levels. The box is in texels of the source's first level, which may be larger
+// than the destination's. `copy` gets each pair of levels with its box.
 template <class Copy>
 HRESULT CopyLevels(const D3DRESOURCE& source, const D3DRESOURCE& destination, uint32_t face,
     const AskedBox& asked, Copy copy) {
@@ -162,13 +163,13 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
 
 HRESULT GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
     LH_D3DDEVICE& device = texture.GetDevice();
-    // If that is refused the entry says so, but there may still be a first level.
+    // If the flush is refused the entry says so, but there may still be a first level to work from.
     if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
         (void)device.Flush();
     HRESULT result = S_OK;
     D3DSUBRESOURCE* larger = nullptr;
     for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
-        // After a failure the other faces are still worth it.
+        // After a failure the other faces are still worth filling.
         if (level.GetMipLevel()) {
             result = std::min(result, device.GetBlitContext()->Blt({larger, larger->GetRectangle(),
                                           &level, level.GetRectangle(), filter}));

@@ -13,7 +13,7 @@ using enum EShaderOpcode;
 
 constexpr IL::SOperand kSampler = IL::Sampler(0);
 constexpr IL::SOperand kColor = IL::Output(0);
-// Red chroma, luma and blue chroma, as the sampler reads packed formats.
+// What the sampler reads of packed video formats: red chroma, luma and blue chroma.
 constexpr IL::SOperand kTexel = IL::Temporary(0);
 constexpr IL::SOperand kScratch = IL::Temporary(1);
 
@@ -42,7 +42,7 @@ void ReadTexel(CILBuilder<CPixelShader>& il, const IL::SOperand& coordinate, uin
     read(kRedChromaPlane, "x", "x");
 }
 
-// Standard-definition video, whose luma leaves room at both ends.
+// Converts standard-definition video, whose luma leaves room at both ends.
 void WriteRgb(CILBuilder<CPixelShader>& il) {
     il.Emit(Add, kTexel, kTexel, IL::Float(-0.5f, -0.0625f, -0.5f, 0));
     il.Emit(DotProduct3, kScratch.Write("x"), kTexel, IL::Float(1.596f, 1.164f, 0, 0));
@@ -53,7 +53,7 @@ void WriteRgb(CILBuilder<CPixelShader>& il) {
 }
 
 uint32_t WriteVideoShader(CPixelShader& shader, uint32_t planeCount, EVideoOutput output) {
-    // By EVideoOutput.
+    // The channels that each EVideoOutput writes.
     constexpr std::string_view kChannels[] = {"", "xyzw", "y", "z", "x", "zx"};
     const IL::SOperand coordinate = DeclareBlitShader(shader, planeCount);
     shader.DeclareSampler(0);

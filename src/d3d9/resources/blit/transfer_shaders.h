@@ -7,12 +7,13 @@
 
 namespace D3d {
 
-// Writes what it samples.
+// The shader that writes what it samples.
 ShaderWriter FindSampleShader(Dovr3D::EResourceDimension dimension);
 
 // What a shader makes of a video texel.
 enum class EVideoOutput { Rgb, Packed, Luma, BlueChroma, RedChroma, ChromaPair };
-// The layout is one of the three of video. Of planes, chroma has its coordinate in z and w.
+// `source` is one of the three video layouts. For planes, the chroma's coordinate is in z and w of
+// the input.
 ShaderWriter FindVideoShader(EFormatLayout source, EVideoOutput output);
 
 } // namespace D3d

@@ -10,7 +10,7 @@ namespace {
 
 using Flags = D3DDDI_RESOURCEFLAGS;
 
-// The runtime converts from these, whether the adapter can show them or not.
+// Formats that the runtime converts from, whether the adapter can show them or not.
 bool IsDisplayFormat(D3DDDIFORMAT format) {
     return (format >= D3DDDIFMT_A8R8G8B8 && format <= D3DDDIFMT_A1R5G5B5) ||
            format == D3DDDIFMT_A2B10G10R10 || format == D3DDDIFMT_A2R10G10B10;
@@ -33,7 +33,7 @@ bool AllowsBuffer(
     const SCapsSwitches& switches, uint32_t interface, const D3DDDIARG_CREATERESOURCE& arguments) {
     if (arguments.Pool == D3DDDIPOOL_VIDEOMEMORY)
         return interface >= 8 && (switches.enableHwVertexBuffers || switches.enableHwIndexBuffers);
-    // Local memory is for the driver's own.
+    // Only the driver's own resources may ask for local memory.
     return arguments.Pool == D3DDDIPOOL_SYSTEMMEM ||
            (arguments.Pool == D3DDDIPOOL_LOCALVIDMEM && !arguments.hResource);
 }
@@ -86,7 +86,7 @@ HRESULT ValidateCreateResource(
     const bool isInSystemMemory = arguments.Pool == D3DDDIPOOL_SYSTEMMEM;
     if (isInSystemMemory && IsDisplayFormat(arguments.Format))
         return S_OK;
-    // These two are offered only to tell applications of a feature.
+    // RESZ and ATOC are offered only to tell applications of a feature.
     if (IsAnyOf(arguments.Format, {FourCc("RESZ"), FourCc("ATOC")}) ||
         !IsOffered(adapter, interface, arguments))
         return D3DERR_NOTAVAILABLE;

@@ -25,7 +25,7 @@ namespace {
 
 using Flags = D3DDDI_RESOURCEFLAGS;
 
-// Each surface of these has an allocation of its own.
+// Resources of these kinds have an allocation for each surface.
 constexpr uint32_t kChains = Flags::Primary | Flags::Overlay | Flags::DecodeRenderTarget |
                              Flags::VideoProcessRenderTarget | Flags::DecodeCompressedBuffer;
 constexpr uint32_t kTextures = Flags::Texture | Flags::CubeMap | Flags::Volume;
@@ -53,7 +53,7 @@ uint32_t GetSystemPitch(
     return surface.SysMemPitch;
 }
 
-// Without a pitch the rows follow each other. Rows that would overlap are nowhere.
+// Without a pitch the rows follow each other. Rows that would overlap count as no memory at all.
 void CheckSystemRows(const SFormat& format, D3DSUBRESOURCE::SPlace& place) {
     const SByteRectangle bytes = GetBytesOf(format, {0, 0, LONG(place.width), LONG(place.height)});
     if (!place.systemPitch)
@@ -71,14 +71,14 @@ Dovr3D::CSurfaceResource* CreateHardware(const Dovr3D::SResourceDescription& des
     return resource;
 }
 
-// The runtime has flags for all that it shares. What has none is a surface that the kernel-mode
-// driver has made for the runtime, such as the desktop's primary, and described in a way of its
-// own.
+// Whether the kernel-mode driver has made the surface for the runtime, such as the desktop's
+// primary, and described it in a way of its own. All that the runtime shares has flags of the
+// runtime's.
 bool IsMadeByKernel(const SarqResInfo& layout) {
     return !layout.runtimeFlags;
 }
 
-// Tables are read with these.
+// Tables are read with these codes, so they must lie inside them.
 bool HasKnownCodes(const SarqTexInfo& tex) {
     return tex.format && tex.format < SarqFormat::kCount && tex.maxLod < kSarqLevels &&
            static_cast<uint32_t>(tex.type) < kSarqTypeCount;
@@ -90,8 +90,8 @@ bool IsAsDescribedHere(const SarqResInfo& layout) {
            SarqResIsPossible(&layout);
 }
 
-// Null for a record that another process has made up, or that describes what the adapter cannot
-// hold.
+// Copies the layout record of a shared allocation. Null for a record that another process has made
+// up, or that describes what the adapter cannot hold.
 SarqResInfo* CopyForeignLayout(const D3DDDI_OPENALLOCATIONINFO& allocation, HRESULT& result) {
     result = E_INVALIDARG;
     SarqResInfo layout;
@@ -110,7 +110,7 @@ SarqResInfo* CopyForeignLayout(const D3DDDI_OPENALLOCATIONINFO& allocation, HRES
     return copy;
 }
 
-// What a lock would hand out must lie inside what the record says it has.
+// All that a lock would hand out must lie inside the memory that the record tells of.
 bool LiesInside(const D3DSUBRESOURCE& subresource) {
     const SarqResInfo& layout = *subresource.GetAllocation().info;
     const uint64_t size = std::min(layout.tex.lockSize, layout.tex.allocationSize);
@@ -179,7 +179,7 @@ HRESULT CResourceBuilder::Describe(const D3DDDIARG_CREATERESOURCE& arguments) {
     resource.kind_ = GetKindOf(arguments.Flags.Value);
     resource.format_ = FindFormat(resource.IsNullTarget() ? D3DDDIFMT_A8R8G8B8 : arguments.Format);
 
-    // Only the first of the levels that the driver generates is the runtime's.
+    // Where the driver generates the levels, the runtime lists only the first.
     const D3DDDI_SURFACEINFO& first = arguments.pSurfList[0];
     uint32_t subresourceCount = arguments.SurfCount;
     if (!resource.HasFlag(kChains) && resource.GeneratesMipmaps()) {
@@ -194,7 +194,7 @@ HRESULT CResourceBuilder::Describe(const D3DDDIARG_CREATERESOURCE& arguments) {
     if (!resource.mipCount_ || resource.mipCount_ > kSarqLevels ||
         subresourceCount % (faceCount * resource.mipCount_))
         return E_INVALIDARG;
-    // Planes have room for one picture of one sample.
+    // The layout of planes has room for one picture of one sample.
     if (resource.format_.IsPlanar() &&
         (faceCount * resource.mipCount_ > 1 || resource.IsMultisampled()))
         return D3DERR_NOTAVAILABLE;
@@ -290,7 +290,7 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
     }
     if (isWhole)
         return S_OK;
-    // The kernel's resource goes only as a whole.
+    // The allocations of a kernel resource are given back only together.
     if (arguments.hResource) {
         device.DeallocateCb({arguments.hResource, 0, nullptr});
     } else {
@@ -385,7 +385,7 @@ HRESULT CResourceBuilder::DescribeOpened(
     made.VidPnSourceId = layout.vidPnSourceId;
     made.RefreshRate = std::bit_cast<D3DDDI_RATIONAL>(layout.refreshRate);
     made.Flags.Value = layout.runtimeFlags;
-    // The kernel-mode driver's own primary has none of the runtime's flags.
+    // A primary that the kernel-mode driver has made itself has none of the runtime's flags.
     if (!made.Flags.Value && tex.type == SarqType::Primary &&
         (tex.flags.usage & SarqUsage::kRenderTarget))
         made.Flags.Value = Flags::RenderTarget;

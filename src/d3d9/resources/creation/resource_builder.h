@@ -13,8 +13,8 @@ class D3DRESOURCE;
 class LH_D3DDEVICE;
 struct D3DALLOCATION;
 
-// It asks neither whether the adapter offers the format nor how the display is turned, and makes no
-// stand-ins. On failure `out` is null and nothing is left.
+// The builder asks neither whether the adapter offers the format nor how the display is turned, and
+// makes no stand-ins. On failure `out` is null and nothing is left.
 class CResourceBuilder {
 public:
     // The allocations belong to the runtime's resource in `arguments`, if that names one. With

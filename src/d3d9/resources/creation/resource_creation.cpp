@@ -18,7 +18,8 @@ bool IsQuarterTurn(D3DDDI_ROTATION rotation) {
     return rotation == D3DDDI_ROTATION_90 || rotation == D3DDDI_ROTATION_270;
 }
 
-// Without word from the kernel-mode driver, half a turn is left to the display.
+// If the kernel-mode driver doesn't say how the display is turned, half a turn is left to the
+// display.
 D3DDDI_ROTATION FindRotation(
     const LH_D3DDEVICE& device, const D3DDDIARG_CREATERESOURCE& arguments) {
     if (!(arguments.Flags.Value & Flags::Primary) || arguments.Pool == D3DDDIPOOL_SYSTEMMEM)
@@ -28,7 +29,8 @@ D3DDDI_ROTATION FindRotation(
             IsQuarterTurn(arguments.Rotation) ? arguments.Rotation : D3DDDI_ROTATION_IDENTITY);
 }
 
-// The application draws into a surface of the driver's; the runtime's resource is the partner.
+// Makes a rotated primary: the application draws into a surface of the driver's, and the runtime's
+// resource becomes its partner.
 HRESULT CreateRotated(LH_D3DDEVICE& device, D3DDDIARG_CREATERESOURCE arguments, uint32_t options,
     D3DDDI_ROTATION rotation, D3DRESOURCE*& resource) {
     const HANDLE runtimeHandle = std::exchange(arguments.hResource, nullptr);

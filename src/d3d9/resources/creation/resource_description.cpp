@@ -56,13 +56,13 @@ SarqType UmGetResourceType(const SRequest& request) {
     const bool isVideoSurface =
         request.Has(kVideoTargets) ||
         (request.Has(Flags::DecodeCompressedBuffer) && !request.Has(Flags::Video));
-    // A buffer cannot have rows.
+    // A buffer cannot have several rows.
     if (isVideoSurface || surface.Height > 1)
         return SarqType::Texture2D;
     return isPlainSurface && surface.Height ? SarqType::Texture2D : SarqType::Buffer;
 }
 
-// Where several tilings are given, the memory manager chooses.
+// Where the placement allows several tilings, the memory manager chooses.
 uint32_t ChooseTiling(const SRequest& request) {
     using namespace SarqPlacement;
     const D3DDDIFORMAT format = request.format.format;
@@ -95,7 +95,7 @@ uint32_t GetPlacement(const SRequest& request, uint32_t generation) {
         placement |= kNotLockable;
     if (request.Has(Flags::SharedResource))
         placement |= kShared;
-    // The display cannot read such tiles, nor generation 6 draw the widest texels into them.
+    // The display cannot read Y tiles, nor can generation 6 draw the widest texels into them.
     if (request.Has(Flags::Overlay))
         placement &= ~kTileY;
     if ((placement & kTileY) && request.format.format == D3DDDIFMT_A32B32G32R32F &&

@@ -15,7 +15,7 @@ struct SResourceDescription;
 
 namespace D3d {
 
-// With CreationOptions. The arguments have a surface at least.
+// `options` are CreationOptions. `arguments` has at least one surface.
 SarqResCreateParams DescribeAllocation(const SAdapterInfo& adapter,
     const D3DDDIARG_CREATERESOURCE& arguments, uint32_t mipCount, uint32_t options);
 

@@ -14,7 +14,7 @@ namespace D3d {
 
 namespace {
 
-// Leaves `shown` null for no resource.
+// Finds the surface to present and brings it up to date. Without a resource `shown` stays null.
 HRESULT PrepareSource(HANDLE handle, uint32_t index, D3DSUBRESOURCE*& shown) {
     if (!handle)
         return S_OK;

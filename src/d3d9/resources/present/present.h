@@ -3,7 +3,7 @@
 
 namespace D3d {
 
-// For a performance tool, if one collects.
+// Tells a performance tool that the frame has ended, if one collects.
 void MarkEndOfFrame();
 
 } // namespace D3d

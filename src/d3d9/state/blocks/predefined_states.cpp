@@ -13,7 +13,7 @@
 namespace D3d {
 namespace {
 
-// From one number to another, or a single one.
+// The states from one number to another, or a single one.
 struct SStates {
     constexpr SStates(uint32_t from, uint32_t to) : first(from), last(to) {}
     constexpr SStates(D3DRENDERSTATETYPE state) : SStates(state, state) {}
@@ -38,7 +38,7 @@ constexpr SStates kPixelRenderStates[] = {{D3DRS_ZENABLE, D3DRS_LINEPATTERN},
 
 constexpr SStates kVertexStageStates[] = {{D3DTSS_TEXCOORDINDEX, D3DTSS_TEXCOORDINDEX},
     {D3DTSS_TEXTURETRANSFORMFLAGS, D3DTSS_TEXTURETRANSFORMFLAGS}};
-// The vertex states are among them.
+// The states of pixel processing, among them all of kVertexStageStates.
 constexpr SStates kPixelStageStates[] = {
     {D3DTSS_COLOROP, D3DTSS_TEXCOORDINDEX}, {D3DTSS_ADDRESSU, D3DTSS_ELEMENTINDEX}};
 

@@ -8,7 +8,7 @@ namespace D3d {
 class CStateBlock;
 class LH_D3DCONTEXT;
 
-// The block gets their values with its next capture.
+// The block gets the states' values with its next capture.
 void AddPredefinedStates(LH_D3DCONTEXT& context, D3DSTATEBLOCKTYPE type, CStateBlock& block);
 
 } // namespace D3d

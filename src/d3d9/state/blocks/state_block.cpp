@@ -91,7 +91,8 @@ void CStateBlock::ApplyViewport() const {
 }
 
 void CStateBlock::ForgetShader(HANDLE shader) {
-    // Null would stand for the fixed functions.
+    // The shader leaves the block altogether: null in its place would stand for the fixed
+    // functions.
     for (std::optional<HANDLE>* kept : {&vertexShader_, &pixelShader_}) {
         if (*kept == shader)
             kept->reset();

@@ -28,10 +28,11 @@ public:
     void RecordVertexShader(HANDLE shader) { vertexShader_ = shader; }
     void RecordPixelShader(HANDLE shader) { pixelShader_ = shader; }
     void RecordStreamSourceFreq(uint32_t stream, uint32_t frequency);
-    // With their present values, by the array's own numbers, which count the clip planes in.
+    // Records constants with their present values. `first` is a number of the array's own, which
+    // counts the clip planes in.
     void RecordShaderConstants(CConstantArray& constants, uint32_t first, uint32_t count);
 
-    // False once a state has found no memory: the block is then of no use.
+    // False once there was no memory for a state: the block is of no use then.
     bool IsComplete() const { return isComplete_; }
 
     void Capture();

@@ -1,4 +1,4 @@
-// The state blocks of a device, by their handles.
+// The state blocks of a device, found by their handles.
 #pragma once
 
 #include "containers/allocator.h"
@@ -17,18 +17,19 @@ public:
     explicit CStateSets(LH_D3DCONTEXT& context) : context_(context) {}
     ~CStateSets() override;
 
-    // Fails only when a block could not be made, or lacks states that found no memory.
+    // Fails only when a block could not be made, or when memory ran out for some of its states.
     HRESULT StateSet(D3DDDIARG_STATESET& request);
-    // While there is one, render and texture-stage states go into it and not to the pipeline.
+    // The block that is being recorded, or null. While there is one, render and texture-stage
+    // states go into it and not to the pipeline.
     CStateBlock* GetRecordingBlock() const { return recording_; }
-    // The shader is about to go.
+    // Called when the shader is about to go.
     void ForgetShader(HANDLE shader);
 
 private:
     static constexpr uint32_t kTableSize = 193;
 
-    // In place of one that has the handle already; a null handle becomes the block's own. Null when
-    // memory ran out.
+    // Adds a block, in place of one that has the handle already; a null handle becomes the block's
+    // own. Null when memory ran out.
     CStateBlock* Add(HANDLE& handle);
     CStateBlock* Find(HANDLE handle) const;
     void DeleteStateSet(HANDLE handle);

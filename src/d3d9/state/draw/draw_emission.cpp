@@ -15,7 +15,7 @@ namespace {
 
 using namespace Dovr3D;
 
-// Each resolve settles one of the things that a depth buffer can owe.
+// Each resolve brings one thing in a depth buffer up to date, and no more than so many can be due.
 constexpr uint32_t kMostDepthResolves = 4;
 
 uint32_t ResolveDepth(LH_D3DCONTEXT& context) {
@@ -29,7 +29,7 @@ uint32_t ResolveDepth(LH_D3DCONTEXT& context) {
             context.GetHardwareContext().GetClearProcessor()->ResolveDepthView(*view, operation);
         if (!Succeeded(result))
             return result;
-        // It may have drawn into the depth buffer as into any other target.
+        // The resolve may have drawn into the depth buffer as into any other target.
         context.GetStateProcessor().RequestCacheFlushes();
     }
     return kSuccess;
@@ -61,7 +61,7 @@ uint32_t TryDraw(LH_D3DCONTEXT& context) {
     uint32_t result = ResolveDepth(context);
     if (Succeeded(result))
         result = context.GetStateProcessor().ValidateState();
-    // What was validated for a batch that has gone meanwhile is of no use to the next.
+    // State that was validated for a batch which has gone meanwhile is of no use to the next.
     if (Succeeded(result) && AcquireCommandBuffer(context))
         result = kOutOfBatchSpace;
     return Succeeded(result) ? WriteStateAndPrimitive(context) : result;

@@ -23,7 +23,7 @@ Dovr3D::SChannelMask ConvertWriteMask(uint32_t mask) {
 
 } // namespace
 
-// Colour and alpha blend alike, each by three states of its own.
+// Colour and alpha are blended in the same way, each by three states of its own.
 struct CRenderState::SBlendChannel {
     D3DRENDERSTATETYPE operationState;
     D3DRENDERSTATETYPE sourceState;
@@ -104,7 +104,7 @@ void CRenderState::SendBlendFunction(const SBlendChannel& channel) {
     const uint32_t operation = values_[channel.operationState];
     uint32_t source = values_[channel.sourceState];
     uint32_t destination = values_[channel.destinationState];
-    // Direct3D's minimum and maximum take no factors; the hardware's do.
+    // Direct3D's minimum and maximum take no factors, but the hardware's do.
     if (operation == D3DBLENDOP_MIN || operation == D3DBLENDOP_MAX)
         source = destination = D3DBLEND_ONE;
     else if (source == D3DBLEND_BOTHSRCALPHA)

@@ -89,7 +89,7 @@ bool CRenderState::ProcessDepthStencilState(uint32_t state, uint32_t value) {
     }
 }
 
-// There is no W buffer: whoever asks for one gets Z.
+// There is no W buffer: an application that asks for one gets Z.
 void CRenderState::Process_ZEnable(uint32_t value) {
     const bool isOn =
         (value == D3DZB_TRUE || value == D3DZB_USEW) && context_.GetTargets().IsDepthEnabled();
@@ -117,7 +117,7 @@ uint32_t CRenderState::GetDepthBits() const {
     return surface ? surface->GetFormat().bitsPerPixel : 0;
 }
 
-// The bias of the older interfaces, in steps towards the viewer, stands in place of the two of
+// D3DRS_ZBIAS, the bias of the older interfaces in steps towards the viewer, replaces the two of
 // Direct3D 9. The depth function tells on which side the viewer is.
 void CRenderState::SendDepthBias() {
     float slope = GetFloat(D3DRS_SLOPESCALEDEPTHBIAS);

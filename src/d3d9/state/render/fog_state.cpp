@@ -1,4 +1,5 @@
-// The render states of fog. Its parameters depend on several of them and wait for the draw.
+// The render states of fog. The hardware's fog parameters depend on several of them and wait for
+// the draw.
 #include <algorithm>
 
 #include "d3d9/state/render/render_state.h"
@@ -8,7 +9,7 @@
 namespace D3d {
 namespace {
 
-// The start stays so far from the end that both parameters fit the hardware's numbers.
+// Fog must start so far from its end that both parameters fit the hardware's numbers.
 constexpr double kLargestStartToEnd = 0.9921874403949005;
 constexpr double kSteepestByZ = 127.9990234375;
 constexpr double kSteepestByW = 1e10;

@@ -18,7 +18,8 @@ namespace {
 using Dovr3D::EInterpolationMode;
 using Dovr3D::EPositionMode;
 
-// Applications ask for what Direct3D has no state for with values that mean nothing otherwise.
+// Applications ask for things that Direct3D has no state for by giving other states values that
+// mean nothing otherwise.
 constexpr uint32_t kResolveDepthMarker = 0x7FA05000;
 constexpr uint32_t kAlphaToCoverageMarker = FourCc("ATOC");
 constexpr uint32_t kAlphaToCoverageOnMarker = FourCc("A2M1");
@@ -66,7 +67,7 @@ CRenderState::CRenderState(LH_D3DCONTEXT& context)
 void CRenderState::SendDefaults() {
     for (const auto [state, value] : kDefaults)
         SetRenderState(state, value);
-    // No render state changes these.
+    // No render state changes these values.
     processor_.SetFrontWinding(Dovr3D::EWinding::Clockwise);
     processor_.SetLogicOpEnable(false);
     processor_.SetColorScale({1, 1, 1, 1});
@@ -96,7 +97,7 @@ bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
         processor_.SetBackFaceFillMode(ConvertFillMode(value));
         return true;
     case D3DRS_SHADEMODE:
-        // Nothing shades better than Gouraud, so Phong is that, too.
+        // Nothing shades better than Gouraud, so Phong becomes that, too.
         processor_.SetShadeMode(value == D3DSHADE_FLAT ? EInterpolationMode::Constant
                                                        : EInterpolationMode::LinearCentroid);
         return true;
@@ -156,7 +157,7 @@ void CRenderState::Process_PointSize(uint32_t value) {
     }
 }
 
-// The maximum wins over the minimum.
+// Where the limits contradict each other, the maximum wins over the minimum.
 void CRenderState::SendPointSize() {
     const float least = std::min(pointSizeMin_, pointSizeMax_);
     processor_.SetPointSize(Dovr3D::SRange<float>{least, pointSizeMax_}.Clamp(pointSize_));
@@ -177,13 +178,13 @@ void CRenderState::ProcessStates() {
     const bool isFogOn = values_[D3DRS_FOGENABLE];
     if (isFogOn && std::exchange(isFogChanged_, false))
         ProcessFogTables();
-    // From model 3 on, fog is the shader's own business.
+    // From shader model 3 on, fog is the shader's own business.
     processor_.SetFogEnable(isFogOn && context_.GetShaders().GetCurrentPixelShader()->GetVersion() <
                                            D3DPS_VERSION(3, 0));
     processor_.SetDepthBiasEnable(
         values_[D3DRS_SLOPESCALEDEPTHBIAS] || values_[D3DRS_DEPTHBIAS] || values_[D3DRS_ZBIAS]);
     ProcessClipping();
-    // Targets with several samples have no other lines than plain ones.
+    // With several samples, targets have only plain lines.
     const bool smoothsLines =
         values_[D3DRS_ANTIALIASEDLINEENABLE] && processor_.GetSampleCount() == 1;
     if (std::exchange(smoothsLines_, smoothsLines) != smoothsLines) {

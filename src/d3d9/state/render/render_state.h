@@ -27,24 +27,24 @@ public:
 
     explicit CRenderState(LH_D3DCONTEXT& context);
 
-    // Drops numbers outside the table.
+    // Ignores states outside the table.
     void SetRenderState(uint32_t state, uint32_t value);
     uint32_t Get(uint32_t state) const { return values_[state]; }
     float GetFloat(uint32_t state) const { return std::bit_cast<float>(values_[state]); }
 
-    // Ignores a plane that doesn't exist. The vertex shader computes the distances.
+    // Ignores a plane that doesn't exist. The vertex shader computes the distances from the planes.
     void SetClipPlane(uint32_t index, const float* coefficients);
-    // One bit a plane.
+    // One bit for each plane.
     uint32_t GetEnabledClipPlanes() const;
 
     // Gives the state processor a defined state; the runtime sends its own defaults later.
     void SendDefaults();
-    // Before every draw.
+    // Called before every draw.
     void ProcessStates();
 
     // --- For the binding of targets
 
-    // These send the value that they are given, and store none.
+    // These functions send the value that they are given, and store none.
     void Process_ZEnable(uint32_t value);
     void Process_ZWriteEnable(uint32_t value);
     void Process_StencilEnable(uint32_t value);
@@ -91,7 +91,7 @@ private:
     float pointSize_ = 1.0f; // as it was asked for
     float pointSizeMin_ = 1.0f;
     float pointSizeMax_ = 256.0f;
-    bool smoothsLines_ = false; // as was sent last
+    bool smoothsLines_ = false; // as it was sent last
 };
 
 } // namespace D3d

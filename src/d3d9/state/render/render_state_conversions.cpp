@@ -3,7 +3,7 @@
 namespace D3d {
 namespace {
 
-// The table is indexed by Direct3D's value; 0 is none of them.
+// The table is indexed by Direct3D's value; 0 stands for no value.
 template <class Value, size_t size>
 Value LookUp(const Value (&table)[size], uint32_t value) {
     return table[value < size ? value : 0];
@@ -58,7 +58,7 @@ Dovr3D::SFloat4 ConvertColor(D3DCOLOR color) {
     return {channel(16), channel(8), channel(0), channel(24)};
 }
 
-// The oldest interfaces give it with 16 bits.
+// The oldest interfaces give the reference with 16 bits.
 float ConvertAlphaReference(uint32_t reference) {
     reference &= 0xFFFF;
     if (reference > 0xFF)

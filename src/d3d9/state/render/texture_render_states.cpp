@@ -1,4 +1,5 @@
-// The render states that concern textures. Those of the oldest interfaces are states of stage 0.
+// The render states that concern textures. The oldest interfaces have render states that are states
+// of texture stage 0.
 #include "d3d9/device/context/device_context.h"
 #include "d3d9/shaders/pixel/fixed_function_shader.h"
 #include "d3d9/shaders/shader_state.h"
@@ -10,7 +11,8 @@ namespace {
 
 constexpr uint32_t kKept = ~0u;
 
-// The first argument is the texture, the second the diffuse colour, as far as they are set at all.
+// The texture-stage states of an old D3DTBLEND mode. The first argument is the texture, the second
+// the diffuse colour, as far as they are set at all.
 struct SMapBlend {
     uint32_t colorOperation;
     uint32_t colorArgument2;
@@ -103,7 +105,8 @@ bool CRenderState::ProcessTextureState(uint32_t state, uint32_t value) {
     }
 }
 
-// The six filters are the pairs of point and linear, without, with the nearest and with two levels.
+// The six old filters are point and linear in pairs: without mip levels, with the nearest level,
+// and with two levels.
 void CRenderState::Process_TextureMin(uint32_t value) {
     if (value < D3DFILTER_NEAREST || value > D3DFILTER_LINEARMIPLINEAR)
         value = D3DFILTER_LINEAR;

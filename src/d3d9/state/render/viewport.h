@@ -11,8 +11,8 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// Keeps viewport, scissor rectangle, Z range and W range. The hardware's scissor test is always on,
-// with the viewport, cut by the scissor rectangle while that is enabled.
+// Keeps viewport, scissor rectangle, Z range and W range. The hardware's scissor test is always on:
+// it lets the viewport through, cut by the scissor rectangle while that is enabled.
 class CViewport : public Ktl::CObject<CAllocator> {
 public:
     explicit CViewport(LH_D3DCONTEXT& context) : context_(context) {}
@@ -39,8 +39,8 @@ private:
     D3DDDIARG_VIEWPORTINFO viewport_{};
     D3DDDIARG_ZRANGE zRange_{.MinZ = 0.0f, .MaxZ = 1.0f};
     D3DDDIARG_WINFO wRange_{.WNear = 1.0f, .WFar = 64000.0f};
-    RECT scissor_{0, 0, INT32_MAX, INT32_MAX}; // one that was never set cuts nothing off
-    // As it was last sent.
+    RECT scissor_{0, 0, INT32_MAX, INT32_MAX}; // a rectangle that was never set cuts nothing off
+    // The rectangle that was sent last.
     RECT clipRectangle_{-1, -1, -1, -1};
 };
 

@@ -1,5 +1,5 @@
-// The front end numbers its samplers through: the pixel stages first, the vertex samplers behind
-// them. A mask has the bit of that number.
+// The front end numbers all samplers in one row: the pixel stages first, the vertex samplers behind
+// them. A mask of samplers has the bits of these numbers.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ constexpr bool IsPixelSampler(uint32_t sampler) {
     return sampler < kPixelSamplerCount;
 }
 
-// The number within its shader.
+// The sampler's number within its shader.
 constexpr uint32_t GetSamplerSlot(uint32_t sampler) {
     return IsPixelSampler(sampler) ? sampler : sampler - kPixelSamplerCount;
 }

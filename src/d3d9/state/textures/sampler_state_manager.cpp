@@ -14,10 +14,11 @@
 namespace D3d {
 namespace {
 
-// In place of a bias, they switch the fetch of four texels on and off.
+// Values that applications give in place of a level-of-detail bias, to switch the fetch of four
+// texels on and off.
 constexpr uint32_t kFetch4Marker = FourCc("GET4");
 constexpr uint32_t kFetch1Marker = FourCc("GET1");
-// Biases that the hardware cannot tell apart share an object.
+// Biases that the hardware cannot tell apart share a sampler object.
 constexpr float kBiasSteps = 256.0f;
 
 static_assert(SSamplerState::kShadowComparison == Dovr3D::SSamplerDescription::kShadowComparison);
@@ -135,7 +136,8 @@ Dovr3D::CSamplerState* CSamplerStateManager::GetSamplerStateHandle(uint32_t samp
         if (!object)
             return nullptr;
     }
-    // Also makes it the one used last. One that has to go lives on while it is bound.
+    // Adds the object, or notes that it was used last. An object that has to leave the cache lives
+    // on while it is bound.
     SSamplerState evictedKey;
     Dovr3D::CSamplerState* evicted = nullptr;
     if (cache_.Add(key, object, evictedKey, evicted))

@@ -18,7 +18,7 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// In Direct3D's terms. A key: every byte counts.
+// The state of a sampler in Direct3D's terms. It is the key of a cache, so every byte counts.
 struct SSamplerState {
     static constexpr uint32_t kNoComparison = 1;
     static constexpr uint32_t kShadowComparison = 2;
@@ -44,13 +44,13 @@ struct SSamplerState {
 };
 static_assert(sizeof(SSamplerState) == 60);
 
-// Keeps a record for each sampler and binds those that changed. The objects of the states used last
-// stay in a cache, which holds one reference to each.
+// Keeps a record for each sampler and binds those that changed. The hardware layer's objects for
+// the states used last stay in a cache, which holds one reference to each.
 class CSamplerStateManager : public Ktl::CObject<CAllocator> {
 public:
     explicit CSamplerStateManager(LH_D3DCONTEXT& context);
     ~CSamplerStateManager() override;
-    // False when memory ran out.
+    // False when there was no memory for the cache.
     bool HasCache() const { return cache_.GetCapacity() != 0; }
 
     // Takes the states that don't depend on the texture, and ignores all others.
@@ -64,10 +64,11 @@ public:
         changed_ |= 1u << sampler;
     }
 
-    // Whether the stage is to fetch four texels in place of filtering them.
+    // Whether the sampler is to fetch four texels instead of filtering them.
     bool GetFetch4(uint32_t sampler) const { return fetchesFour_ >> sampler & 1; }
 
-    // Of these samplers. False when an object could not be made; the next call tries again.
+    // Binds the changed states of `samplers`. False when an object could not be made; the next call
+    // tries again.
     bool FlushSamplerStates(uint32_t samplers) {
         return !(changed_ & samplers) || BindChanged(samplers);
     }

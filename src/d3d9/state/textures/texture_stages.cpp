@@ -12,7 +12,8 @@ namespace {
 
 constexpr uint32_t kLargestTransform = 4;
 
-// Its upper half says how the runtime generates the coordinates.
+// The number of a coordinate set. The upper half of the state says how the runtime generates the
+// coordinates.
 uint32_t GetCoordinateSet(uint32_t texCoordIndex) {
     return texCoordIndex & 0xFFFF;
 }
@@ -59,7 +60,7 @@ void CTextureStages::Route(uint32_t sampler, uint32_t state, uint32_t value) {
     DX7PIXELSHADER& fixedFunction = *context_.GetShaders().GetFixedFunctionShader();
     switch (state) {
     case D3DTSS_TEXTUREMAP:
-        // 32 bits cannot name a resource; they can say that there is none.
+        // The state has 32 bits, which cannot name a resource; they can say that there is none.
         if (value == 0)
             SetTexture(sampler, nullptr);
         break;
@@ -90,7 +91,7 @@ void CTextureStages::Route(uint32_t sampler, uint32_t state, uint32_t value) {
         }
         break;
     default:
-        // Each takes the states that are its own.
+        // The fixed-function shader and the samplers each take the states that are their own.
         fixedFunction.SetStageState(sampler, state, value);
         context_.GetSamplers().SetSamplerStageState(sampler, state, value);
     }

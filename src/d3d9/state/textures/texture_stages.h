@@ -26,11 +26,12 @@ struct STextureChanges {
     uint32_t transform = kAllSamplers;
 };
 
-// For each set of coordinates, the D3DWRAP axes along which it takes the shorter way.
+// For each set of coordinates, the D3DWRAP axes along which interpolation takes the shorter way.
 using CCoordinateWraps = std::array<uint8_t, 8>;
 
-// Keeps the states, hands each to whoever uses it and notes what must wait for the draw; that work
-// is ValidateDrawState's. It holds no reference to a texture: destruction unbinds.
+// Keeps the texture-stage and sampler states, hands each to whoever uses it and notes what must
+// wait for the draw; that work is ValidateDrawState's. The stages hold no reference to a texture:
+// its destruction unbinds it.
 class CTextureStages : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kStateCount = 35;
@@ -40,27 +41,27 @@ public:
 
     // The sampler that the runtime means by a stage number, or kNoSampler.
     uint32_t FindSampler(uint32_t stage) const;
-    // Without vertex textures there are the pixel stages alone.
+    // Only the pixel stages count where there are no vertex textures.
     uint32_t GetSamplerCount() const { return samplerCount_; }
 
-    // Both ignore samplers and states that don't exist.
+    // Both functions ignore samplers and states that don't exist.
     void SetTextureStageState(uint32_t sampler, uint32_t state, uint32_t value);
     void SetTexture(uint32_t sampler, D3DRESOURCE* texture);
 
     uint32_t Get(uint32_t sampler, uint32_t state) const { return states_[sampler][state]; }
     D3DRESOURCE* GetTexture(uint32_t sampler) const { return textures_[sampler]; }
 
-    // What the draws since the last change of textures have read; some are null.
+    // The textures that the draws since the last change of textures have read; some are null.
     const std::array<D3DRESOURCE*, kTotalSamplerCount>& GetValidatedTextures() const {
         return validatedTextures_;
     }
     void NoteValidated(uint32_t sampler) { validatedTextures_[sampler] = textures_[sampler]; }
-    // False when the state processor has these already.
+    // False when the state processor has these wraps already.
     bool NoteWraps(const CCoordinateWraps& wraps) { return std::exchange(wraps_, wraps) != wraps; }
 
-    // The resource is about to go.
+    // Called when the resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
-    // Its views or its allocation changed: the next draw binds it anew.
+    // Called when the resource's views or its allocation have changed: the next draw binds it anew.
     void RebindResource(const D3DRESOURCE& resource);
 
     STextureChanges& GetChanges() { return changes_; }

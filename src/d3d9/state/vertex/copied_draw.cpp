@@ -47,7 +47,8 @@ uint32_t CCopiedDraw::DrawInstances(uint32_t firstInstance) {
                                                               : PrepareWithCopiedIndices(part);
         if (!isPrepared)
             return 0;
-        // Instances are drawn in their order: one at a time, if each takes several batches.
+        // If each instance takes several batches, the instances are drawn one at a time, in their
+        // order.
         if (done == 0) {
             const bool isWhole = part.elementCount == elementCount_;
             instances =
@@ -65,14 +66,14 @@ uint32_t CCopiedDraw::DrawInstances(uint32_t firstInstance) {
     return instances;
 }
 
-// Answers for how many instances the data is bound.
+// Binds the data of up to `count` instances, and answers for how many.
 uint32_t CCopiedDraw::PrepareInstanceData(uint32_t firstInstance, uint32_t count) {
     const auto countElements = [&](uint32_t stream) {
         return (count - 1) / streams_.GetDivider(stream) + 1;
     };
     for (const uint32_t stream : CEachBit(perInstance_)) {
-        // The hardware counts a packet's instances from 0: it must not begin inside one element and
-        // go on into the next.
+        // The hardware counts the instances of each packet from 0: a packet must not begin inside
+        // one element and go on into the next.
         const uint32_t divider = streams_.GetDivider(stream);
         if (const uint32_t begun = firstInstance % divider)
             count = std::min(count, divider - begun);
@@ -93,7 +94,7 @@ uint32_t CCopiedDraw::PrepareInstanceData(uint32_t firstInstance, uint32_t count
     return count;
 }
 
-// A stream without a stride has one element for all.
+// A stream without a stride has one element for all vertices.
 bool CCopiedDraw::PrepareConstantData() {
     for (const uint32_t stream : CEachBit(constant_)) {
         const SStreamSource& source = streams_.GetStream(stream);
@@ -115,7 +116,8 @@ bool CCopiedDraw::PrepareConstantData() {
 
 bool CCopiedDraw::PrepareSequential(SPart& part) {
     const bool isFan = draw_.type == D3DPT_TRIANGLEFAN;
-    // A fan's centre can be repeated only in copies.
+    // Batches after the first must repeat the fan's centre, which is possible only in copied
+    // vertices.
     const bool mustBeWhole = isFan && copied_ != perVertex_;
     part.elementCount = RoundDown(MakeVertexRoom(
         part.elementCount, mustBeWhole ? part.elementCount : GetLeastCount(part.elementCount)));
@@ -124,7 +126,7 @@ bool CCopiedDraw::PrepareSequential(SPart& part) {
                isFan && part.firstElement ? &draw_.baseVertex : nullptr);
 }
 
-// The indices cannot be read, so all vertices that they may name are copied.
+// The processor cannot read these indices, so all vertices that they may name are copied.
 bool CCopiedDraw::PrepareWithIndexBuffer(SPart& part) {
     const SStreamSource& indices = *draw_.indices;
     const int64_t first = draw_.baseVertex + draw_.minIndex;
@@ -160,8 +162,8 @@ bool CCopiedDraw::PrepareWithCopiedIndices(SPart& part) {
         !HasVertices(draw_.baseVertex + range.least, range.GetCount()))
         return false;
 
-    // Packed, a batch needs no more vertices than it has indices. A buffer that the GPU reads as it
-    // is cannot be packed.
+    // If the vertices are packed, a batch needs no more of them than it has indices. A buffer that
+    // the GPU reads in place cannot be packed.
     const bool canPack = copied_ && copied_ == perVertex_;
     const uint32_t needed =
         canPack ? std::min<uint64_t>(range.GetCount(), run.count) : range.GetCount();
@@ -234,8 +236,9 @@ uint32_t CCopiedDraw::RoundDown(uint32_t elementCount) const {
                                                        : elementCount - elementCount % shape_.step;
 }
 
-// An instanced draw that is cut costs a batch for each instance, and a line that is cut has a pixel
-// twice: the rest of a buffer is not worth that.
+// The fewest elements for which the rest of an upload buffer is used. Cutting an instanced draw
+// costs a batch for each instance, and cutting a line strip draws one pixel twice: the rest of a
+// buffer is not worth that.
 uint32_t CCopiedDraw::GetLeastCount(uint32_t wanted) const {
     constexpr uint32_t kWorthKeepingWhole = 0x4000;
     const bool isBestWhole = instanceCount_ > 1 || draw_.type == D3DPT_LINESTRIP;
@@ -252,7 +255,7 @@ uint32_t CCopiedDraw::MakeVertexRoom(uint32_t wanted, uint32_t least) {
     return wanted;
 }
 
-// Of the application's own memory, nothing is known to exist but the vertices that it has named.
+// In the application's own memory, only the vertices that the draw names are known to exist.
 SIndexRange CCopiedDraw::GetPromised() const {
     for (const uint32_t stream : CEachBit(copied_)) {
         if (!streams_.GetStream(stream).IsUserMemory())
@@ -271,7 +274,8 @@ void CCopiedDraw::EndBeforeStray(SIndexRun& run, SPart& part) const {
         run.count = count;
         return;
     }
-    // The next primitive begins behind it. A fan's begins with its centre, whatever comes first.
+    // The next primitive begins behind the stray index. A fan's primitives begin with its centre,
+    // whatever comes first.
     uint64_t spoilt = uint64_t{stray / shape_.step + 1} * shape_.step;
     if (draw_.type == D3DPT_TRIANGLEFAN)
         spoilt = stray ? stray : part.elementCount;
@@ -279,7 +283,7 @@ void CCopiedDraw::EndBeforeStray(SIndexRun& run, SPart& part) const {
     part.isLeftOut = true;
 }
 
-// Asked before room is made: an upload buffer never shrinks.
+// Asked before room is made in an upload buffer, because such a buffer never shrinks.
 bool CCopiedDraw::HasVertices(int64_t first, uint32_t count) const {
     for (const uint32_t stream : CEachBit(copied_)) {
         if (int64_t distance = 0; !Locate(stream, first, count, distance))
@@ -288,7 +292,7 @@ bool CCopiedDraw::HasVertices(int64_t first, uint32_t count) const {
     return true;
 }
 
-// Some programs name as many as the whole buffer has, wherever they begin.
+// Some programs name as many vertices as the whole buffer has, wherever the draw begins.
 uint32_t CCopiedDraw::CountVertices(int64_t first, uint32_t named) const {
     uint64_t count = named;
     for (const uint32_t stream : CEachBit(copied_)) {
@@ -306,20 +310,20 @@ bool CCopiedDraw::Locate(
     uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const {
     const SStreamSource& source = streams_.GetStream(stream);
     distance = element * source.stride + (stream == 0 ? draw_.vertexByteOffset : 0);
-    // The GPU minds the end of its buffers itself.
+    // The GPU itself stops at the end of its buffers.
     const uint32_t lastSize =
         source.stride ? GetCopiedSize(stream, 1) : format_.GetVertexSize(stream);
     return source.Holds(distance, source.IsHardware() ? 0 : (count - 1) * source.stride + lastSize);
 }
 
-// The last vertex may end with its last element.
+// The last vertex may be shorter than the stride: it ends with its last element.
 uint32_t CCopiedDraw::GetCopiedSize(uint32_t stream, uint32_t count) const {
     const uint32_t stride = streams_.GetStream(stream).stride;
     return (count - 1) * stride + std::min(stride, format_.GetVertexSize(stream));
 }
 
-// On some adapters vertex fetch reads ahead and keeps what it has read: it must not have seen the
-// bytes of the next batch before they are written.
+// Leaves a gap behind the data. On some adapters vertex fetch reads ahead and keeps what it has
+// read: it must not have seen the bytes of the next batch before they are written.
 uint8_t* CCopiedDraw::AppendAndBind(
     uint32_t stream, uint32_t size, uint32_t stride, uint32_t stepRate) {
     CUploadBuffer& buffer = memory_.vertices[stream];

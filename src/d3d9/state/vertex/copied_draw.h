@@ -14,15 +14,15 @@
 
 namespace D3d {
 
-// What such draws keep from one to the next.
+// The buffers and the table that copied draws keep from one to the next.
 struct SUploadMemory {
     static constexpr uint32_t kIndexLimit = 1 << 20;
 
     std::array<CUploadBuffer, kStreamCount> vertices;
     CUploadBuffer indices{D3DDDIFMT_INDEX16};
-    // By vertex, its place in the batch and one. All zero between batches.
+    // For each vertex, one more than its place in the batch. All zero between batches.
     Ktl::CDynamicArray<uint32_t, CAllocator> remapTable;
-    // The buffers that the latest of them uses.
+    // The buffers that the latest copied draw uses.
     uint32_t busyStreams = 0;
     bool areIndicesBusy = false;
 };
@@ -32,7 +32,7 @@ struct SUploadMemory {
 // their range get the vertices that they name, packed, and new numbers.
 class CCopiedDraw {
 public:
-    // The draw has a shape, an element count of 32 bits and indices of a size that exists.
+    // `draw` has a shape, an element count of 32 bits and indices of a size that exists.
     CCopiedDraw(LH_D3DCONTEXT& context, const SDraw& draw, const CVertexFormat& format,
         const CVertexStreams& streams, CVertexFetch& fetch, SUploadMemory& memory);
 
@@ -48,7 +48,7 @@ private:
         bool isLeftOut = false;
     };
 
-    // Answers how many instances it has drawn, 0 after a failure.
+    // Draws from `firstInstance` on. Answers how many instances it has drawn, 0 after a failure.
     uint32_t DrawInstances(uint32_t firstInstance);
     uint32_t PrepareInstanceData(uint32_t firstInstance, uint32_t count);
     bool PrepareConstantData();
@@ -58,23 +58,25 @@ private:
     bool RemapIndices(const SIndexRun& run, const SIndexRange& range);
     void CopyIndices(const SIndexRun& run);
 
-    // Of whole primitives; 0 when not one is left.
+    // The elements of the whole primitives among `elementCount`; 0 when there is not one.
     uint32_t RoundDown(uint32_t elementCount) const;
     uint32_t GetLeastCount(uint32_t wanted) const;
     uint32_t MakeVertexRoom(uint32_t wanted, uint32_t least);
-    // The indices that name vertices which must be there.
+    // The range of indices whose vertices must be there.
     SIndexRange GetPromised() const;
-    // Shortens the run to the primitives before the first index outside that range. If there are
-    // none, the part becomes those that this index spoils.
+    // Shortens the run to the primitives before the first index outside the promised range. If
+    // there are none, the part becomes the primitives that this index spoils.
     void EndBeforeStray(SIndexRun& run, SPart& part) const;
     bool HasVertices(int64_t first, uint32_t count) const;
-    // How many of those that the draw names are there.
+    // How many of the vertices that the draw names are there.
     uint32_t CountVertices(int64_t first, uint32_t named) const;
-    // Where the element lies from the stream's offset; false unless `count` of them lie inside.
+    // Finds where the element lies, from the stream's offset. False unless `count` elements from
+    // there on lie inside.
     bool Locate(uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const;
     uint32_t GetCopiedSize(uint32_t stream, uint32_t count) const;
     uint8_t* AppendAndBind(uint32_t stream, uint32_t size, uint32_t stride, uint32_t stepRate);
-    // Copies the elements, for which there is room, or points at them. The first may be another.
+    // Copies the elements, for which there is room, or binds them where they are. `replacement` is
+    // another element that takes the place of the first.
     bool BindElements(uint32_t stream, int64_t first, uint32_t count, uint32_t stepRate,
         const int64_t* replacement = nullptr);
     bool BindVertices(int64_t first, uint32_t count, const int64_t* replacement = nullptr);
@@ -89,13 +91,13 @@ private:
 
     const uint32_t elementCount_;
     uint32_t instanceCount_ = 1;
-    // The streams that are read, one bit each, by what they step with.
+    // The streams that the draw reads, one bit each, by what they step with.
     uint32_t perVertex_ = 0;
     uint32_t perInstance_ = 0;
     uint32_t constant_ = 0;
-    // Of the first kind, those that are copied.
+    // The streams of perVertex_ that are copied.
     uint32_t copied_ = 0;
-    // An index has named a vertex that the application didn't promise.
+    // Whether an index has named a vertex that the application didn't promise.
     bool hasStrays_ = false;
 };
 

@@ -10,14 +10,15 @@ namespace D3d {
 
 struct SStreamSource;
 
-// Elements are the indices of a draw that has some, else its vertices.
+// How many elements primitives take. Elements are the indices of an indexed draw, else its
+// vertices.
 struct SPrimitiveShape {
     uint32_t step;    // elements that each further primitive takes
-    uint32_t overlap; // those that it shares with the ones before
+    uint32_t overlap; // elements that it shares with the primitives before
     Dovr3D::EPrimitiveTopology topology;
 };
 
-// Null for a type that doesn't exist.
+// Null for a type of primitive that doesn't exist.
 inline const SPrimitiveShape* FindShape(D3DPRIMITIVETYPE type) {
     using enum Dovr3D::EPrimitiveTopology;
     static constexpr SPrimitiveShape kShapes[] = {{1, 0, PointList}, {2, 0, LineList},
@@ -26,7 +27,7 @@ inline const SPrimitiveShape* FindShape(D3DPRIMITIVETYPE type) {
     return index < std::size(kShapes) ? &kShapes[index] : nullptr;
 }
 
-// The driver's own primitives, with three corners each.
+// Shapes of the driver's own: rectangles with three corners each.
 inline constexpr SPrimitiveShape kRectangles = {3, 0, Dovr3D::EPrimitiveTopology::RectangleList};
 inline constexpr SPrimitiveShape kTiledRectangles = {
     3, 0, Dovr3D::EPrimitiveTopology::TiledRectangleList};
@@ -38,12 +39,12 @@ struct SDraw {
     uint32_t primitiveCount;
     // The first vertex, or what is added to each index.
     int64_t baseVertex = 0;
-    // Moves the first stream alone.
+    // Moves the first stream only, in bytes.
     int32_t vertexByteOffset = 0;
 
     const SStreamSource* indices = nullptr;
     uint64_t indexByteOffset = 0;
-    // The application's promise about its indices.
+    // The application's promise about the range of its indices.
     uint32_t minIndex = 0;
     uint32_t vertexCount = 0;
 

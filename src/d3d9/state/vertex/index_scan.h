@@ -17,7 +17,8 @@ struct SIndexRange {
     uint32_t greatest;
 };
 
-// At any address. The first stands apart: a fan's later batches begin with its centre.
+// A run of indices, at any address. The first index is kept apart: a fan's later batches begin with
+// its centre.
 struct SIndexRun {
     template <class Visit>
     void ForEach(Visit visit) const {
@@ -31,7 +32,7 @@ struct SIndexRun {
         return indexSize == sizeof(uint16_t) ? FindRangeOf<uint16_t>() : FindRangeOf<uint32_t>();
     }
 
-    // The place of the first index outside the range; `count` if there is none.
+    // The place of the first index outside `range`; `count` if there is none.
     uint32_t FindStray(const SIndexRange& range) const {
         return indexSize == sizeof(uint16_t) ? FindStrayOf<uint16_t>(range)
                                              : FindStrayOf<uint32_t>(range);
@@ -39,7 +40,7 @@ struct SIndexRun {
 
     const uint8_t* first;
     const uint8_t* others;
-    uint32_t count; // with the first
+    uint32_t count; // includes the first
     uint32_t indexSize;
 
 private:
@@ -50,7 +51,8 @@ private:
         return index;
     }
 
-    // In numbers of the indices' own size, of which the processor compares as many as it can.
+    // Works in numbers of the indices' own size, of which the processor compares as many at a time
+    // as it can.
     template <class Index>
     SIndexRange FindRangeOf() const {
         Index least = std::numeric_limits<Index>::max(), greatest = 0;

@@ -36,7 +36,7 @@ private:
     uint32_t count_ = 1;
 };
 
-// D3DDECLUSAGE_SAMPLE for what means nothing to the hardware layer.
+// D3DDECLUSAGE_SAMPLE for an element that means nothing to the hardware layer.
 uint32_t FindDeclaredUsage(const Dovr3D::SVertexElement& element) {
     uint32_t usage = 0;
     while (usage < D3DDECLUSAGE_SAMPLE &&

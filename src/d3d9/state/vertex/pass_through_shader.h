@@ -7,7 +7,7 @@ class CD3dVertexShader;
 class CShaderState;
 class CVertexFormat;
 
-// Null when the format has an element that no shader can pass, or memory ran out.
+// Null when the format has an element that no shader can pass on, or when memory ran out.
 CD3dVertexShader* CreatePassThroughShader(const CVertexFormat& format, CShaderState& shaders);
 
 } // namespace D3d

@@ -29,8 +29,8 @@ HANDLE CShaderBinding::D3dCreateVertexShaderDecl(std::span<const D3DDDIVERTEXELE
     if (!format)
         return nullptr;
     format->IncRefCount();
-    // The clipper of generation 6 neither clips such vertices nor divides them by W, whoever hands
-    // them on.
+    // The clipper of generation 6 neither clips pre-transformed vertices nor divides them by W,
+    // whoever hands them on.
     if (format->IsPreTransformed() && context_.GetFeatures().vertexShaders &&
         context_.GetGeneration() >= Dovr3D::kGeneration7 &&
         context_.GetAdapterFlags().IsSet(EAdapterFlag::ClipTransformedVerticesByShader))
@@ -106,7 +106,7 @@ bool CShaderBinding::SetActiveVertexShader() {
 }
 
 // Below model 3 both shaders have their semantics at fixed registers. Without a vertex shader the
-// elements are fetched straight into the pixel shader's.
+// elements are fetched straight into the pixel shader's inputs.
 void CShaderBinding::Link() {
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
     const D3DPIXELSHADER& pixelShader = *context_.GetShaders().GetCurrentPixelShader();
@@ -146,7 +146,7 @@ void CShaderBinding::SendElementsAsDeclared() {
 }
 
 void CShaderBinding::SendShaderSemanticsBindingState(std::span<const SShaderSemantic> pixelInputs) {
-    // No shader writes it, so the input gets its default.
+    // A register that no vertex shader writes, so that the input gets its default.
     constexpr uint32_t kNoOutput = Dovr3D::kPixelInputCount - 1;
     for (uint32_t i = 0; i < Dovr3D::kPixelInputCount; ++i) {
         if (pixelInputs[i].isUsed)

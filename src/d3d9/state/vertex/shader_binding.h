@@ -11,17 +11,17 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// A declaration's handle is the address of its format, a shader's that of the shader; creation
-// answers null when it fails. The shaders are CShaderState's.
+// A declaration's handle is the address of its format, and a shader's handle that of the shader;
+// creation answers null when it fails. CShaderState owns the shaders.
 class CShaderBinding {
 public:
     explicit CShaderBinding(LH_D3DCONTEXT& context) : context_(context) {}
     ~CShaderBinding();
 
     HANDLE D3dCreateVertexShaderDecl(std::span<const D3DDDIVERTEXELEMENT> elements);
-    // One that is in force stays so.
+    // A declaration that is in force stays so.
     void D3dDeleteVertexShaderDecl(HANDLE declaration);
-    // Ignores null.
+    // Ignores a null handle.
     void D3dSetVertexShaderDecl(HANDLE declaration);
 
     HANDLE CreateVertexShaderFunc(uint32_t sizeInBytes, const uint32_t* tokens);
@@ -29,19 +29,19 @@ public:
     void D3dSetVertexShader(HANDLE shader);
     HANDLE GetVertexShaderHandle() const { return applicationShader_; }
 
-    // Null before the first declaration.
+    // The format of the declaration in force. Null before the first declaration.
     const CVertexFormat* GetFormat() const { return format_; }
     bool IsPreTransformed() const { return format_ && format_->IsPreTransformed(); }
 
-    // --- For a draw, in this order. There must be a format.
+    // --- The steps of a draw, in this order. There must be a format.
 
     // Chooses between the application's shader, the declaration's own and none.
     void SelectClipVariant(D3DPRIMITIVETYPE type);
     bool IsPassingThrough() const { return shader_ && IsPreTransformed(); }
     uint32_t GetDeclaredSamplers() const;
-    // The pixel shader has other inputs.
+    // Called when the pixel shader has other inputs.
     void InvalidateLinkage() { isLinked_ = false; }
-    // False when the shader cannot be drawn with.
+    // False when there is nothing to draw with, because the shader cannot be used.
     bool SetActiveVertexShader();
     // For this draw alone, the elements are fetched in their own order and not in the shader's.
     void SendElementsAsDeclared();
@@ -54,7 +54,7 @@ private:
     LH_D3DCONTEXT& context_;
     CVertexFormat* format_ = nullptr;
     CD3dVertexShader* applicationShader_ = nullptr;
-    CD3dVertexShader* shader_ = nullptr; // the draw's
+    CD3dVertexShader* shader_ = nullptr; // chosen for the draw
     bool isLinked_ = false;
 };
 

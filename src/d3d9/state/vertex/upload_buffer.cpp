@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kSmallestBuffer = 0x20000;
 constexpr uint64_t kLargestBuffer = 0x40000000;
-// Of every piece: indices of either size and all vertex elements may begin there.
+// The alignment of every piece: indices of either size and all vertex elements may begin there.
 constexpr uint64_t kAlignment = 4;
 
 } // namespace

@@ -11,15 +11,16 @@ class D3DRESOURCE;
 class LH_D3DCONTEXT;
 
 // Data is appended behind earlier data, so nobody waits for the GPU; a full buffer gets fresh
-// memory by a discard. It owns its resource, which stays mapped.
+// memory by a discard. The upload buffer owns its resource, which stays mapped.
 class CUploadBuffer {
 public:
     struct SRequest {
         uint32_t elementSize; // not 0
         uint32_t wanted;
-        // The rest of the buffer is used if so many fit; else it starts anew.
+        // The rest of the buffer is used if at least so many elements fit; else the buffer starts
+        // anew.
         uint32_t least;
-        // The buffer grows no further for more than the least.
+        // Beyond this size the buffer grows only for `least` elements.
         uint32_t sizeLimit;
     };
     struct SPlace {
@@ -29,14 +30,14 @@ public:
 
     explicit CUploadBuffer(D3DDDIFORMAT format = D3DDDIFMT_VERTEXDATA) : format_(format) {}
 
-    // How many of the elements the next Append may take: 0 when there is no memory for the least.
+    // Answers how many elements the next Append may take: 0 when there is no memory for `least`.
     // May flush.
     uint32_t MakeRoom(LH_D3DCONTEXT& context, const SRequest& request);
-    // Leaves `gap` bytes free behind them, as far as there are any.
+    // Leaves `gap` bytes free behind the data, as far as there are any.
     SPlace Append(uint32_t size, uint32_t gap);
     void FreeResource();
 
-    // Null before the first room was made.
+    // Null before room was made for the first time.
     D3DRESOURCE* GetResource() const { return resource_; }
 
 private:

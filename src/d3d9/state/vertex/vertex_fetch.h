@@ -15,7 +15,7 @@ namespace D3d {
 class D3DRESOURCE;
 class LH_D3DCONTEXT;
 
-// What one packet draws of the bound buffers.
+// The part of the bound buffers that one packet draws.
 struct SBatch {
     Dovr3D::EPrimitiveTopology topology;
     uint32_t elementCount;
@@ -32,7 +32,7 @@ public:
 
     explicit CVertexFetch(LH_D3DCONTEXT& context);
 
-    // Instance data steps once in `stepRate` instances, never for 0.
+    // Instance data steps once in `stepRate` instances, and never if that is 0.
     void BindVertexStream(uint32_t stream, D3DRESOURCE& buffer, uint32_t offset, uint32_t stride,
         uint32_t stepRate = kPerVertex);
     void BindIndexStream(D3DRESOURCE& buffer, uint32_t offset, uint32_t indexSize);

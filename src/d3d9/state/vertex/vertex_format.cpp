@@ -16,7 +16,7 @@ struct SElementType {
     uint32_t size;
 };
 constexpr SElementType kUnknownType = {Format::R32G32B32A32Float, 4};
-// By D3DDECLTYPE.
+// The hardware layer's format and the size of each D3DDECLTYPE.
 constexpr SElementType kTypes[] = {{Format::R32Float, 4}, {Format::R32G32Float, 8},
     {Format::R32G32B32Float, 12}, {Format::R32G32B32A32Float, 16}, {Format::B8G8R8A8Unorm, 4},
     {Format::R8G8B8A8Uscaled, 4}, {Format::R16G16Sscaled, 4}, {Format::R16G16B16A16Sscaled, 8},

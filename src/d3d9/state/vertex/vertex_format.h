@@ -17,37 +17,39 @@ class CD3dVertexShader;
 
 inline constexpr uint32_t kStreamCount = 16;
 
-// Counted: the declaration's handle holds one reference, and being in force another.
+// References are counted: the declaration's handle holds one, and being in force another.
 class CVertexFormat : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kMaxElementCount = 64;
 
-    // Leaves out the elements beyond the most, and those of streams or indices that don't exist.
+    // Leaves out elements beyond kMaxElementCount, and those of streams or usage indices that don't
+    // exist.
     explicit CVertexFormat(std::span<const D3DDDIVERTEXELEMENT> declaration);
 
     std::span<const Dovr3D::SVertexElement> GetElements() const {
         return {elements_.data(), count_};
     }
-    // One that is not used, where the vertices have no such thing.
+    // The element with this semantic; an unused one where the vertices have no such element.
     Dovr3D::SVertexElement Find(const SShaderSemantic& semantic) const;
 
-    // The positions are pixels already.
+    // Whether the positions are pixels already.
     bool IsPreTransformed() const { return isPreTransformed_; }
-    // One bit a stream.
+    // One bit for each stream.
     uint32_t GetUsedStreams() const { return usedStreams_; }
-    // Up to the end of the last element that is read from the stream.
+    // The bytes up to the end of the last element that is read from the stream.
     uint32_t GetVertexSize(uint32_t stream) const { return vertexSizes_[stream]; }
 
-    // Where the hardware clips pre-transformed vertices only behind a shader. The declaration's.
+    // Hands pre-transformed vertices on where the hardware clips them only behind a shader. It
+    // belongs to the declaration.
     CD3dVertexShader* passThroughShader = nullptr;
 
 private:
-    static constexpr uint32_t kUsageCount = 16; // those that a declaration can name
+    static constexpr uint32_t kUsageCount = 16; // the usages that a declaration can name
     static constexpr uint32_t kUsageIndexCount = 16;
 
     std::array<Dovr3D::SVertexElement, kMaxElementCount> elements_;
     uint32_t count_ = 0;
-    // The element's place and one; 0 for none.
+    // One more than the element's place; 0 without such an element.
     uint8_t places_[kUsageCount][kUsageIndexCount] = {};
     std::array<uint32_t, kStreamCount> vertexSizes_{};
     uint32_t usedStreams_ = 0;

@@ -16,7 +16,7 @@ namespace D3d {
 namespace {
 
 constexpr LONG kLargestPointRadius = 128;
-// What the hardware's field holds.
+// The largest stride that the hardware's field holds.
 constexpr uint32_t kLargestStride = 2048;
 
 bool HasAllIndices(const SDraw& draw) {
@@ -137,7 +137,7 @@ bool CVorn4VertexProcessor::CopyAndBindIndices(const SDraw& draw) {
     return true;
 }
 
-// Which vertices the indices name is the GPU's business, for it reads them where they are.
+// The GPU reads the vertices where they are, so which of them the indices name is its own business.
 inline bool CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
     if (draw.indices && draw.indices->IsHardware())
         fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
@@ -195,7 +195,7 @@ void CVorn4VertexProcessor::DrawClippedTriangleFan(const SDraw& fan, uint32_t ed
     if (fan.primitiveCount == 0 || fan.IndexCount() > UINT32_MAX)
         return;
 
-    // The flags repeat after 32 edges, so that is how many are drawn at a time.
+    // The edge flags repeat after 32 edges, so that is how many are drawn at a time.
     constexpr uint32_t kFlagCount = 32;
     const auto vertexCount = uint32_t(fan.IndexCount());
     uint32_t lines[kFlagCount][2] = {};

@@ -8,34 +8,34 @@
 
 namespace D3d {
 
-// Owns the streams, the declaration in force and the buffers that vertices are copied into, and
-// leads each draw through its steps. A draw that cannot be made is dropped; the runtime is not
+// Owns the vertex streams, the declaration in force and the buffers that vertices are copied into,
+// and leads each draw through its steps. A draw that cannot be made is dropped; the runtime is not
 // told.
 class CVorn4VertexProcessor : public Ktl::CObject<CAllocator> {
 public:
     explicit CVorn4VertexProcessor(LH_D3DCONTEXT& context);
-    // Before it is deleted, while the context's other members stand.
+    // Called before the processor is deleted, while the context's other members stand.
     void ReleaseBuffers();
-    // When memory is short: gives back the upload buffers that the present draw doesn't use.
+    // Gives back the upload buffers that the present draw doesn't use. Called when memory is short.
     void OptimizeBuffers();
 
     CShaderBinding& GetShaderBinding() { return shaders_; }
     CVertexStreams& GetStreams() { return streams_; }
 
     void Draw(const SDraw& draw);
-    // A fan that the runtime has clipped: as a wireframe it shows only the edges whose bits are
-    // set.
+    // Draws a fan that the runtime has clipped: as a wireframe it shows only the edges whose bits
+    // are set.
     void DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags);
-    // The same from vertices that come with the call, packed; the streams stay as they were set.
-    // No caller reaches this.
+    // Draws such a fan from packed vertices that come with the call; the streams stay as they were
+    // set. No caller reaches this.
     void DrawImmTriangleFan(
         const void* vertices, uint32_t vertexCount, uint32_t primitiveCount, uint32_t edgeFlags);
-    // For a draw with one of the driver's own shapes: element n of the declaration is input n.
+    // Draws one of the driver's own shapes: element n of the declaration is input n.
     void DrawRectangles(const SDraw& draw); // No caller reaches this.
 
     // Marks the buffers that the last draw has read.
     void MarkBuffersRead() const { fetch_.MarkBuffersRead(); }
-    // The resource is about to go.
+    // Called when the resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
 
 private:

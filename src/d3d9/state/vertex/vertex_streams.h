@@ -11,8 +11,8 @@ namespace D3d {
 
 class D3DRESOURCE;
 
-// A buffer that the GPU reads as it is, or memory that must be copied for it: a buffer in system
-// memory, or the application's own.
+// A buffer that the GPU reads in place, or memory that must be copied for the GPU: a buffer in
+// system memory, or the application's own.
 struct SStreamSource {
     static SStreamSource OfResource(D3DRESOURCE* buffer, uint32_t offset, uint32_t stride);
     static SStreamSource OfUserMemory(const void* memory, uint32_t stride);
@@ -20,7 +20,7 @@ struct SStreamSource {
     bool IsBound() const { return resource || memory; }
     bool IsHardware() const { return resource && !memory; }
     bool IsUserMemory() const { return memory && !resource; }
-    // Whether so many bytes lie inside, at this distance from the stream's offset.
+    // Whether `count` bytes lie inside, at this distance from the stream's offset.
     bool Holds(int64_t distance, uint64_t count) const {
         const int64_t start = offset + distance;
         return start >= 0 && start + count <= size;
@@ -30,11 +30,11 @@ struct SStreamSource {
     const uint8_t* memory = nullptr;
     uint32_t offset = 0;
     uint32_t size = 0;   // of the whole buffer; the application's memory is taken on trust
-    uint32_t stride = 0; // of indices, their size
+    uint32_t stride = 0; // for indices, their size
 };
 
-// Keeps what was set and no reference to it: destruction unbinds. A stream that doesn't exist is
-// ignored.
+// Keeps the streams as they were set and holds no reference to their buffers: a buffer's
+// destruction unbinds it. A stream that doesn't exist is ignored.
 class CVertexStreams {
 public:
     CVertexStreams(bool hasSeveralStreams, bool hasInstancing)
@@ -43,7 +43,7 @@ public:
     }
 
     void SetStreamSource(uint32_t stream, D3DRESOURCE* buffer, uint32_t offset, uint32_t stride);
-    // Null keeps the stream as it is.
+    // Null `vertices` keep the stream as it is.
     void SetStreamSourceUM(uint32_t stream, const void* vertices, uint32_t stride);
     void SetIndices(D3DRESOURCE* buffer, uint32_t indexSize);
     void SetIndicesUM(const void* indices, uint32_t indexSize);
@@ -56,19 +56,20 @@ public:
     const SStreamSource& GetStream(uint32_t stream) const { return streams_[stream]; }
     const SStreamSource& GetIndices() const { return indices_; }
 
-    // One bit a stream.
+    // One bit for each stream.
     uint32_t GetBoundStreams() const { return bound_; }
     uint32_t GetSoftwareStreams() const { return software_; }
-    // Those that a draw reads and that step with its instances. None do unless the first stream
-    // counts instances; a draw without any is made once, whatever that counts.
+    // The streams that a draw reads and that step with its instances. There are none unless the
+    // first stream counts instances; a draw without such streams is made once, whatever that count
+    // says.
     uint32_t FindInstanceStreams(const CVertexFormat& format, bool isIndexed) const {
         const bool hasInstances = isIndexed && !format.IsPreTransformed() &&
                                   frequencies_[0] & D3DSTREAMSOURCE_INDEXEDDATA;
         return hasInstances ? format.GetUsedStreams() & bound_ & perInstance_ : 0;
     }
-    // Of a draw with such streams.
+    // The number of instances, for a draw that has instance streams.
     uint32_t GetInstanceCount() const { return frequencies_[0] & kCountMask; }
-    // Of an instance stream: how many instances share an element.
+    // How many instances share an element of an instance stream.
     uint32_t GetDivider(uint32_t stream) const { return frequencies_[stream] & kCountMask; }
 
 private:

@@ -1,6 +1,6 @@
-// What the driver notes about a surface while it writes commands is ahead of the GPU: that the
-// cleared depths are in memory, say. The first change of such a note in a batch enters it here with
-// what it said before, and it says that again when the batch is lost.
+// A note of what the driver knows of a surface is ahead of the GPU while commands are written: that
+// the cleared depths are in memory, say. The first change of a note in a batch enters the note here
+// with what it said before, and the note says that again when the batch is lost.
 //
 // The notes belong to others, and may go at any time.
 #pragma once
@@ -53,9 +53,10 @@ public:
     const Note& operator*() const { return now_; }
     const Note* operator->() const { return &now_; }
 
-    // For what is so once the batch has run.
+    // Changes the note to what is true once the batch has run.
     Note& Edit(CBatchJournal& journal) { return Edit(journal, now_); }
-    // The same, where writing the commands may have submitted others since the note said `before`.
+    // Does the same where writing the commands may have submitted others since the note said
+    // `before`.
     Note& Edit(CBatchJournal& journal, const Note& before) {
         if (!IsChained()) {
             before_ = before;
@@ -63,9 +64,9 @@ public:
         }
         return now_;
     }
-    // For what holds even if the batch is lost.
+    // Changes the note to what is true even if the batch is lost.
     Note& EditForGood() { return now_; }
-    // The note is about something else from now on.
+    // Begins the note anew, about something else.
     void Reset(const Note& note = {}) {
         Leave();
         now_ = note;

@@ -31,7 +31,7 @@ public:
     // ---- Flushes, with FlushFlags. A flush that has no write of its own may store the current
     // sequence number in the second place of the completion record.
 
-    // Of all three writers, but that WriteFlush never writes the records of relocation.
+    // The size of any flush below. WriteFlush may need less, as it never writes relocation records.
     virtual uint32_t GetFlushSize() const = 0;
     void WriteFlushDefault(uint8_t*& cursor, uint32_t flags) {
         WriteFlushRelocated(cursor, flags, EPostSync::None, 0, 0, 0);
@@ -40,7 +40,7 @@ public:
         uint32_t allocationIndex, uint32_t offset, uint64_t data);
     void WriteFlush(
         uint8_t*& cursor, uint32_t flags, EPostSync postSync, uint64_t address, uint64_t data);
-    // A new batch begins.
+    // Called when a new batch begins.
     void ResetFlushCounter() { flushCounter_ = 0; }
 
     // ---- Registers and memory
@@ -61,7 +61,8 @@ public:
     void WriteReportRelocated(uint8_t*& cursor, uint32_t allocationIndex, uint32_t offset) const;
     void WriteReport(uint8_t*& cursor, uint64_t address) const;
 
-    // Generation 6 has neither of these: it writes nothing, and the sizes are 0.
+    // Generation 6 neither loads registers from memory nor has a predicate: these write nothing
+    // there, and their sizes are 0.
     virtual uint32_t GetMemoryToRegisterSize() const { return 0; }
     virtual void WriteMemoryToRegisterRelocated(uint8_t*& /*cursor*/, uint32_t /*allocationIndex*/,
         uint32_t /*offset*/, uint32_t /*reg*/) const {}
@@ -87,7 +88,7 @@ protected:
     };
     struct SFlushRequest {
         uint32_t flags;
-        // With the caller's write and none of the flags yet.
+        // The last command of the sequence, with the caller's write and none of the flags yet.
         SFlushCommand own;
         bool isRelocated;
     };
@@ -151,10 +152,10 @@ public:
         V6HDL::EPredicateComparison comparison) const override;
 
     void WriteL3Configuration(uint8_t*& cursor, const SL3Configuration& sizes) const;
-    // With the hardware's own code of the topology that passes.
+    // `hardwareTopology` is the hardware's own code of the topology that passes.
     void WriteTopologyFilter(uint8_t*& cursor, uint32_t hardwareTopology) const;
     void WriteTopologyFilterOff(uint8_t*& cursor) const { WriteTopologyFilter(cursor, 0); }
-    // In units of 32 bytes.
+    // `start` and `length` are in units of 32 bytes.
     void WriteUrbClear(uint8_t*& cursor, uint32_t start, uint32_t length) const;
 
 private:

@@ -15,7 +15,7 @@ namespace Dovr3D {
 namespace {
 
 constexpr uint32_t kKiB = 1024;
-// The kernel-mode driver keeps so much of the reserved tail for itself.
+// The kernel-mode driver keeps so much of the reserved tail of a command buffer for itself.
 constexpr uint32_t kTailOverhead = kKiB;
 constexpr uint32_t kLargestTail = 60 * kKiB;
 constexpr uint32_t kWantedBufferSize = 128 * kKiB;
@@ -89,7 +89,7 @@ uint32_t CPrivateCommandTransport::GetBatchEndSize() const {
 bool CPrivateCommandTransport::AcquireCommandBuffer() {
     if (!device_.SetCommandBufferClient(client_))
         return false;
-    // Whoever had it may have left the GPU in any state.
+    // Whoever had the command buffer before may have left the GPU in any state.
     isFullStateSent_ = false;
     return true;
 }
@@ -159,7 +159,7 @@ uint32_t CPrivateCommandTransport::Flush(uint32_t flags) {
 
     uint32_t result = kSuccess;
     isFlushing_ = true;
-    // What is in the buffer while another client has it is none of ours.
+    // While another client has the buffer, nothing in it is ours to submit.
     if (device_.GetCommandBufferClient() == client_) {
         const bool discards = flags & FlushFlags::kDiscardBatch;
         if (!discards)
@@ -174,7 +174,7 @@ uint32_t CPrivateCommandTransport::Flush(uint32_t flags) {
     return result;
 }
 
-// The room for it was kept free.
+// Room for the end of the batch was kept free.
 uint32_t CPrivateCommandTransport::EndBatch() {
     uint8_t* cursor = nullptr;
     const uint32_t result = Reserve(closingSize_, cursor);
@@ -207,8 +207,8 @@ bool CPrivateCommandTransport::Submit() {
     return true;
 }
 
-// Everybody who keeps a record of the batch's work hears of it here. The sequence numbers come
-// last: once they are settled, another thread reads what the queries have found.
+// Tells everybody who keeps a record of the batch's work. The sequence numbers come last: once they
+// are settled, another thread reads what the queries have found.
 void CPrivateCommandTransport::DropBatch() {
     device_.SetCommandBufferReservedSize(0);
     device_.ResetCommandBuffer();
@@ -217,7 +217,7 @@ void CPrivateCommandTransport::DropBatch() {
     context_.GetResourceManager()->OnBatchLost();
 }
 
-// Half of each buffer is for the batch's own state, as far as binding tables can reach.
+// Reserves half of each buffer for the batch's own state, as far as binding tables can reach.
 void CPrivateCommandTransport::AdjustStateArea() {
     const uint32_t half = device_.GetCommandBufferSize(client_) / 2 / kKiB * kKiB;
     const uint32_t tailSize = std::min(half, kLargestTail);

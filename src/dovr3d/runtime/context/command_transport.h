@@ -1,5 +1,6 @@
-// The only road from the hardware layer into the device's command buffer. It begins and ends each
-// batch, hands the lists to the device and submits; what stands between is its callers' part.
+// The only road from the hardware layer into the device's command buffer. The transport begins and
+// ends each batch, hands the lists to the device and submits; the commands between are its callers'
+// part.
 //
 // A writer calls AcquireCommandBuffer, asks how much it will write, reserves that, resolves its
 // resources, writes, and releases what it didn't use. After kOutOfBatchSpace it flushes and begins
@@ -23,7 +24,7 @@ class CResource;
 
 class CPrivateCommandTransport : public Ktl::CObject<CAllocator> {
 public:
-    // The most that the allocations of one batch may measure together.
+    // The most bytes that the allocations of one batch may have together.
     static constexpr uint64_t kAllocationBudget = 0x80000000;
     // Room for the batch's own state at the end of the buffer, until the first submission.
     static constexpr uint32_t kFirstStateAreaSize = 7168;
@@ -35,9 +36,10 @@ public:
 
     // True when the buffer changed hands: somebody else had it, or it was submitted since.
     virtual bool AcquireCommandBuffer();
-    // 0 while a reservation is open.
+    // The bytes that can be reserved; 0 while a reservation is open.
     virtual uint32_t GetAvailableSpace() const;
-    // One reservation at a time. Without room the answer is kOutOfBatchSpace and `cursor` null.
+    // Reserves room for commands, one reservation at a time. Without room the answer is
+    // kOutOfBatchSpace and `cursor` null.
     virtual uint32_t ReserveSpace(uint32_t size, uint8_t*& cursor);
     // Closes the reservation and gives back its last bytes.
     virtual void ReleaseSpace(uint32_t unusedSize = 0);
@@ -56,15 +58,15 @@ public:
     bool IsComputeUsed() const { return isComputeUsed_; }
     void SetComputeUsed() { isComputeUsed_ = true; }
 
-    // ---- Values that the GPU leaves where a query says. No caller reaches this: the query
+    // ---- Values that the GPU leaves where a query wants them. No caller reaches this: the query
     // processors write for themselves.
 
-    // The first place is for WriteQueryData, the second for the other. The transport keeps a
+    // Place 0 is for WriteQueryData, place 1 for WriteQueryCountAndData. The transport keeps a
     // reference to the resource, which may be null.
     void SetQueryPlace(uint32_t which, CResource* resource, uint32_t offset);
     // Stores the value once all that was drawn has reached memory.
     uint32_t WriteQueryData(uint64_t value);
-    // Stores how many samples have passed the depth test, and the value behind that.
+    // Stores how many samples have passed the depth test, and `value` behind that number.
     uint32_t WriteQueryCountAndData(uint64_t value);
 
     // ---- For the resource manager and the command processor
@@ -73,8 +75,8 @@ public:
     bool SetAllocationEntry(uint32_t index, uint32_t handle, bool isWritten) {
         return device_.SetAllocationListEntry(index, handle, isWritten);
     }
-    // Where commands carry addresses: has the word at `address` patched with the address of a place
-    // in a listed allocation.
+    // Has the word at `address` patched with the address of a place in a listed allocation, where
+    // commands carry addresses.
     void AddPatchLocation(const uint8_t* address, uint32_t allocationIndex, uint32_t offset);
 
 private:
@@ -103,7 +105,7 @@ private:
     SQueryPlace queryPlaces_[2];
     uint32_t lastSubmittedSequence_ = 0;
     uint32_t stateAreaSize_ = kFirstStateAreaSize;
-    // What is kept free so that every batch can be ended.
+    // The bytes that are kept free so that every batch can be ended.
     uint32_t closingSize_ = 0;
     uint32_t reservedSize_ = 0;
     bool isReservationOpen_ = false;

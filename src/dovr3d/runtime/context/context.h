@@ -1,5 +1,6 @@
-// The hardware layer of one device: it owns the processors that write commands, the transport that
-// carries them to the device, and the managers and streams of the memory that they use.
+// The hardware layer of one device: the context owns the processors that write commands, the
+// transport that carries them to the device, and the managers and streams of the memory that they
+// use.
 //
 // The members reach each other through the context and keep no pointer to one another, for Reset
 // replaces some of them. While the context is being made, those that come later are still null.
@@ -27,7 +28,7 @@ class CPublicQueryProcessor;
 class CPublicStateProcessor;
 class IHostDevice;
 
-// The kernel-mode driver reads it in the header of each batch.
+// What a context is for. The kernel-mode driver reads it in the header of each batch.
 enum class EContextKind : uint32_t { Direct3D9 = 1, Compute = 3, SecondGraphics = 4 };
 
 // A deferred context records nothing and tracks nothing.
@@ -36,9 +37,10 @@ enum class ETransportKind : uint32_t { Immediate, Deferred };
 // How commands name memory.
 enum class ESubmissionMode : uint32_t {
     Addresses = 1,
-    // By records that the kernel-mode driver reads; every batch begins with a header.
+    // Commands name memory by records that the kernel-mode driver reads; every batch begins with a
+    // header.
     Relocations = 2,
-    // Every batch ends with the command that says so.
+    // Commands carry addresses, and every batch ends with the command that ends a batch.
     AddressesWithBatchEnd = 3,
 };
 
@@ -46,13 +48,13 @@ struct SContextOptions {
     EContextKind kind = EContextKind::Direct3D9;
     ESubmissionMode submissionMode = ESubmissionMode::Relocations;
     ETransportKind transportKind = ETransportKind::Immediate;
-    // Stream output that appends trusts the stored offset and reads no counter back.
+    // Whether stream output that appends trusts the stored offset and reads no counter back.
     bool appendsDirectly = false;
 };
 
 class CContext : public Ktl::CObject<CAllocator> {
 public:
-    // The device outlives the context.
+    // `owner` is the device, which outlives the context.
     static uint32_t Create(IHostDevice& owner, const SPlatformDescriptor& platform,
         const SContextOptions& options, CContext*& out);
     static void SafeRelease(CContext*& context);

@@ -14,13 +14,13 @@ inline constexpr uint32_t kVertexCache = 1u << 5;
 inline constexpr uint32_t kReadCaches =
     kStateCaches | kTextureCache | kConstantCache | kVertexCache;
 
-// Caches that it writes through: what they hold reaches memory.
+// Caches that the GPU writes through: what they hold reaches memory.
 inline constexpr uint32_t kRenderTargetCache = 1u << 2;
 inline constexpr uint32_t kDepthCache = 1u << 3;
 inline constexpr uint32_t kDataPortCache = 1u << 6; // from generation 7 on
 inline constexpr uint32_t kWriteCaches = kRenderTargetCache | kDepthCache | kDataPortCache;
 
-// For the transport alone: throw the batch away.
+// Has the transport throw the batch away. Only for its Flush.
 inline constexpr uint32_t kDiscardBatch = 1u << 17;
 
 inline constexpr uint32_t kDepthStall = 1u << 20;
@@ -29,7 +29,7 @@ inline constexpr uint32_t kStall = 1u << 21;
 inline constexpr uint32_t kPixelStall = 1u << 23; // from generation 7 on
 
 inline constexpr uint32_t kAllCaches = kReadCaches | kWriteCaches;
-// What ends a batch.
+// The flush that ends a batch.
 inline constexpr uint32_t kEverything = kAllCaches | kStall;
 
 } // namespace Dovr3D::FlushFlags

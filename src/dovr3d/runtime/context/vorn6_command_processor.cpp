@@ -51,7 +51,7 @@ void CVorn6CommandProcessor::WriteFlushSequence(uint8_t*& cursor, const SFlushRe
         write(leading);
     }
 
-    // What was written must have arrived before it can be read anew.
+    // What was written must have arrived before the read caches are emptied.
     if (reads && writes) {
         SFlushCommand writeBack{{}, AddressRecord::For<FlushAndWrite>()};
         SetWriteCaches(writeBack.command, writes);

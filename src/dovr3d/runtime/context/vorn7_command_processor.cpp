@@ -46,7 +46,7 @@ void CVorn7CommandProcessor::WriteFlushSequence(uint8_t*& cursor, const SFlushRe
     const uint32_t flags = request.flags;
     SFlushCommand main = request.own;
 
-    // What was written must have arrived before it can be read anew.
+    // What was written must have arrived before the read caches are emptied.
     if (((flags & FlushFlags::kReadCaches) && (flags & FlushFlags::kWriteCaches)) ||
         ((flags & FlushFlags::kStateCaches) &&
             adapter.IsSet(EAdapterFlag::WriteBeforeReadCacheFlush))) {
@@ -81,7 +81,7 @@ void CVorn7CommandProcessor::WriteFlushSequence(uint8_t*& cursor, const SFlushRe
     WriteFlushSlot(cursor, &main, request.isRelocated);
 }
 
-// Commands that only flush read caches don't count.
+// Commands that only flush read caches don't count towards the next stall.
 void CVorn7CommandProcessor::CountFlush(FlushAndWrite& command, uint32_t flags) {
     if ((flags & FlushFlags::kReadCaches) && !command.Get(FlushAndWrite::kPixelStall) &&
         !command.Get(FlushAndWrite::kDepthStall) &&

@@ -23,7 +23,8 @@ using V6HDL::kRightPredicateRegister;
 constexpr uint32_t kAxisCount = 3;
 constexpr uint32_t kFirstGroupCountRegister = 0x2500;
 
-// A listed buffer whose words go into registers and come back.
+// A buffer, listed in the batch, from which words are loaded into registers and into which they are
+// saved.
 class CRegisterMemory {
 public:
     CRegisterMemory(const CContext& context, CResource& resource, EAccess access)
@@ -53,7 +54,7 @@ private:
     const uint32_t allocation_;
 };
 
-// The predicate becomes: none of the three counts is 0.
+// Makes the predicate true when none of the three group counts is 0.
 void WriteGroupTest(uint8_t*& cursor, const CCommandProcessor& commands,
     const CRegisterMemory& arguments, uint32_t offset) {
     using V6HDL::EPredicateLoad;
@@ -183,8 +184,8 @@ uint32_t CPublicComputeGroupProcessor::WriteGroups(
     }
     context_.GetCommandProcessor()->WriteFlushDefault(cursor, FlushFlags::kEverything);
 
-    // The kernel lines its threads up along z. The hardware masks the last along y, so they go
-    // there: else every thread would be cut like the last.
+    // The kernel lines its threads up along z, but the hardware masks the last ones along y. So the
+    // threads go there: else every thread would be cut like the last.
     const auto [x, y, z] = kernel_.threadCounterMaximums;
     const std::array lastThreads{x, z, y};
     DispatchThreadGroups dispatch;

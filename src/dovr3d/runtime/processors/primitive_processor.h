@@ -21,7 +21,8 @@ class CPublicPrimitiveProcessor : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kUnknownVertexCount = ~0u;
 
-    // Of the context's generation. Asks the context for none of its other members.
+    // Makes the processor for the context's generation, and asks the context for none of its other
+    // members.
     static uint32_t Create(CContext& context, CPublicPrimitiveProcessor*& out);
 
     void SetVertexAccessType(EVertexAccess access) {
@@ -31,15 +32,15 @@ public:
     void SetVertexCountPerInstance(uint32_t count) {
         packet_.words[layout_.vertexCount.word] = count;
     }
-    // Of an indexed draw the first index.
+    // The first vertex, or the first index of an indexed draw.
     void SetStartVertexLocation(uint32_t start) { packet_.words[layout_.startVertex.word] = start; }
-    // What is added to every index; it wraps.
+    // The number that is added to every index; the sum wraps.
     void SetBaseVertexLocation(uint32_t base) { packet_.words[layout_.baseVertex.word] = base; }
     void SetInstanceCount(uint32_t count) { packet_.words[layout_.instanceCount.word] = count; }
     void SetStartInstanceLocation(uint32_t start) {
         packet_.words[layout_.startInstance.word] = start;
     }
-    // From generation 7 on.
+    // Only draws of generation 7 and later can be predicated.
     virtual void SetPredicateEnable(bool) {}
 
     // Each draw writes as many bytes as its size says and advances the cursor; with a null cursor
@@ -48,20 +49,21 @@ public:
     uint32_t GetDrawSize() const { return V6HDL::S3DPrimitive::kBytes + GetPostDrawFlushSize(); }
     bool Draw(uint8_t*& cursor);
 
-    // Each repetition begins where the last ended.
+    // DrawRepeated draws `count` times, each time from the vertex on at which the last draw ended.
     uint32_t GetDrawRepeatedSize(uint32_t count) const {
         return V6HDL::S3DPrimitive::kBytes * count + GetPostDrawFlushSize();
     }
     bool DrawRepeated(uint8_t*& cursor, uint32_t count); // No caller reaches this.
 
-    // As many vertices as stream output has written into vertex buffer 0. The command is written
-    // also when that cannot be found out, with none; after kOutOfBatchSpace it can be once the
-    // batch was flushed.
+    // Draws as many vertices as stream output has written into vertex buffer 0. Where their number
+    // cannot be found out, the command is written all the same, for no vertices. After
+    // kOutOfBatchSpace the number can be found out once the batch was flushed.
     virtual uint32_t GetDrawFromStreamOutputSize() const = 0;
     virtual uint32_t DrawFromStreamOutput(uint8_t*& cursor) = 0;
 
-    // From generation 7 on. The buffer holds, from the offset on: count, instance count, start,
-    // the base vertex if the draw is indexed, start instance.
+    // Draws with arguments from a buffer, from generation 7 on. From the offset on the buffer
+    // holds: vertex count, instance count, start, the base vertex if the draw is indexed, start
+    // instance.
     virtual uint32_t GetDrawIndirectSize() const { return 0; }
     virtual bool DrawIndirect(uint8_t*& /*cursor*/, CResource& /*arguments*/, uint32_t /*offset*/) {
         return false;
@@ -75,7 +77,7 @@ protected:
     uint32_t GetPostDrawFlushSize() const { return flushesAfterDraws_ ? GetFlushSize() : 0; }
     uint32_t GetFlushSize() const;
     const SVorn6StateProcessorContext& GetRecord() const;
-    // The packet with the current topology.
+    // The primitive command with the current topology.
     V6HDL::S3DPrimitive MakePacket() const;
     void FinishDraw(uint8_t*& cursor, uint32_t vertexCount);
 

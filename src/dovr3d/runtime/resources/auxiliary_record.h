@@ -8,14 +8,14 @@ namespace Dovr3D {
 
 // What the marks of a fast clear in the auxiliary surface mean.
 struct SFastClear {
-    // The target's own memory lacks it.
+    // True while the clear is only marked, and the target's own memory lacks the colour.
     bool isPending = false;
-    // Bits 0 to 3: red, green, blue and alpha, each 0 or 1.
+    // The colour: bits 0 to 3 are red, green, blue and alpha, each 0 or 1.
     uint32_t color = 0;
     ESurfaceFormat format = ESurfaceFormat::Unknown;
 };
 
-// Made with `new`; the resource frees it and releases the surface.
+// Made with `new`. The resource that has the record frees it and releases its surface.
 struct SAuxiliaryRecord : Ktl::CObject<CAllocator> {
     CPrivate2DResource* surface = nullptr;
     bool hasMultisampleControl = false;

@@ -21,7 +21,7 @@ public:
     ~CBlendState() override { FreeMemory(encodedState); }
     uint32_t Initialize() { return kSuccess; }
 
-    // A block of AllocateMemory.
+    // Allocated with AllocateMemory.
     void* encodedState = nullptr;
     bool changed = true;
     SBlendDescription description;

@@ -17,7 +17,8 @@ public:
         uint32_t viewExtent, CResource* viewed)
         : CSurfaceState(viewType, viewFormat, viewOffset, 0, viewed), extent(viewExtent) {}
 
-    // In bytes; in constants for a constant buffer, in elements for a structured one.
+    // The size of the range: in bytes, in constants for a constant buffer, in elements for a
+    // structured buffer.
     uint32_t extent;
 };
 
@@ -90,7 +91,7 @@ public:
         : CBufferState(source), hasCounter(source.hasCounter) {}
 
     bool hasCounter;
-    // The state processor makes it on first use, and destroys it.
+    // The view of the counter. The state processor makes it on first use, and destroys it.
     CSurfaceState* counter = nullptr;
 };
 

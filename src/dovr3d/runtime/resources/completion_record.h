@@ -7,12 +7,12 @@
 namespace Dovr3D {
 
 struct SCompletionRecord {
-    // The GPU never writes it: a record without it shows no progress.
+    // The marker of a valid record. The GPU never writes it: a record without it shows no progress.
     static constexpr uint64_t kMarker = 0x0123456789ABCDEF;
 
     uint64_t completedSequence;
     uint64_t marker;
-    // For flushes that must write something and have nothing to say.
+    // Written by flushes that must write something and have nothing to say.
     uint64_t secondarySequence;
     uint64_t reserved;
 };

@@ -24,19 +24,19 @@ public:
     ~CPrivateConstantBufferStream() override;
     uint32_t Initialize() { return kSuccess; }
 
-    // The count is in constants of 16 bytes. Without `data` the caller fills the place that `copy`
-    // then points to. Nothing, and more than a chunk holds, unbind the slot. May flush the command
-    // buffer.
+    // `count` is in constants of 16 bytes. Without `data` the caller fills the place that `copy`
+    // then points to. A count of 0, or of more than a chunk holds, unbinds the slot. May flush the
+    // command buffer.
     uint32_t SetConstants(
         EShaderStage stage, uint32_t slot, const void* data, uint32_t count, void** copy = nullptr);
 
     // Gives up the chunks of the slots that are not bound. True when there was one.
     bool ReclaimUnboundChunks();
-    // Before the state processor goes. The slots are made anew on their next use.
+    // Called before the state processor goes. The slots are made anew on their next use.
     void ReleaseSlots();
 
 private:
-    // Filled on first use: Direct3D 9 needs two of the 96.
+    // A slot is filled on first use: Direct3D 9 needs two of the 96.
     struct SSlot {
         CResourceStreamManager* stream = nullptr;
         CConstantBufferState* view = nullptr;

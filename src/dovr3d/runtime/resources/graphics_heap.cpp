@@ -40,7 +40,7 @@ uint32_t CGraphicsHeapManager::AllocateBlock(
 
     CGraphicsHeapAllocator::CBlockDesc* range;
     uint32_t result = allocator_.Allocate(size, alignment, kPageSize, range);
-    // Each round frees a block at least.
+    // Each round frees at least one block.
     while ((result & kHeapFull) && pending_) {
         result = ReclaimOldest();
         if (Succeeded(result))

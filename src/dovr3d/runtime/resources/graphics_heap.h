@@ -12,7 +12,8 @@ namespace Dovr3D {
 class CGraphicsHeapManager;
 class CPrivateResourceManager;
 
-// It lies in one page. It belongs to its heap: give it back with FreeBlock, before the heap goes.
+// A block lies in one page. It belongs to its heap: give it back with FreeBlock, before the heap
+// goes.
 class CGraphicsHeapBlock final : public Ktl::CObject<CAllocator> {
 public:
     CPrivateResource& GetPage() const { return page_; }
@@ -23,7 +24,7 @@ public:
         return page_.IsLocked() ? page_.GetCpuPointer() + GetOffsetInPage() : nullptr;
     }
 
-    // Of the last commands that name the block; its user keeps it up to date.
+    // The number of the last work that names the block. The block's user keeps it up to date.
     uint64_t lastUseSequence = 0;
 
 private:
@@ -36,8 +37,9 @@ private:
     CGraphicsHeapBlock* nextPending_ = nullptr;
 };
 
-// Owns the pages, which it makes as they are needed and keeps mapped. A block that is freed while
-// the GPU may still use it waits. Its destructor needs none of the context's members.
+// The heap owns its pages, makes them as they are needed and keeps them mapped. A block that is
+// freed while the GPU may still use it waits. The heap's destructor needs none of the context's
+// members.
 class CGraphicsHeapManager final : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kPageSize = 4096;
@@ -52,8 +54,8 @@ public:
     ~CGraphicsHeapManager() override;
     uint32_t Initialize();
 
-    // Of a page at most. A full heap waits for the GPU; kOutOfBatchSpace when what it would have to
-    // wait for has not been submitted.
+    // A block is a page at most. A full heap waits for the GPU; the answer is kOutOfBatchSpace when
+    // the work that it would have to wait for has not been submitted.
     uint32_t AllocateBlock(uint32_t size, uint32_t alignment, CGraphicsHeapBlock*& out);
     void FreeBlock(CGraphicsHeapBlock*& block);
     // Waits for the blocks whose last use is the oldest, and frees all that are done.
@@ -75,7 +77,8 @@ private:
     const EPrivateBufferKind pageKind_;
     CGraphicsHeapAllocator allocator_{0, kPageSize* kMaxPageCount};
     Ktl::CDynamicArray<CPrivateResource*, CAllocator> pages_;
-    // Chained through the blocks, so that freeing cannot fail.
+    // Freed blocks that the GPU may still use, chained through themselves, so that freeing cannot
+    // fail.
     CGraphicsHeapBlock* pending_ = nullptr;
 };
 

@@ -9,7 +9,7 @@ namespace Dovr3D {
 
 namespace {
 
-// Up to 64 bytes, up to 128, and so on; the last class has all that are larger.
+// The size classes: up to 64 bytes, up to 128, and so on; the last class has all that are larger.
 uint32_t GetClassOf(uint32_t size, uint32_t classCount) {
     return std::min<uint32_t>(std::bit_width((size - 1) / 64), classCount - 1);
 }
@@ -144,7 +144,7 @@ uint32_t CGraphicsHeapAllocator::Grow(uint32_t size) {
     return result;
 }
 
-// A discarded block leaves a spare one, so this needs no memory.
+// Discarding a block leaves a spare one, so AddFreeBlock needs no memory.
 void CGraphicsHeapAllocator::Reset() {
     while (blocks_.byAddress_.next != &blocks_)
         Discard(*blocks_.byAddress_.next);

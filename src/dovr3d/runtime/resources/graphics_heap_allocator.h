@@ -1,4 +1,4 @@
-// Shares out a range of addresses in blocks. It never touches the memory that they stand for.
+// Shares out a range of addresses in blocks. It never touches the memory behind the addresses.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ namespace Dovr3D {
 // that fits. Free neighbours are joined at once.
 class CGraphicsHeapAllocator final : public Ktl::CObject<CAllocator> {
 public:
-    // It belongs to the allocator.
+    // Describes a block, and belongs to the allocator.
     class CBlockDesc final : public Ktl::CObject<CAllocator> {
     public:
         uint64_t GetAddress() const { return address_; }
@@ -30,7 +30,7 @@ public:
         uint64_t address_ = 0;
         uint32_t size_ = 0;
         bool isFree_ = false;
-        // Two rings: all blocks by address, and the free or spare ones.
+        // The block's neighbours in two rings: all blocks by address, and the free or spare ones.
         SLinks byAddress_{this, this};
         SLinks byUse_{this, this};
     };
@@ -42,13 +42,13 @@ public:
     ~CGraphicsHeapAllocator() override;
     uint32_t Initialize() { return AddFreeBlock(blocks_, base_, rangeSize_); }
 
-    // The size is rounded up to the alignment. The block crosses no multiple of the boundary, or
-    // begins at one; 0 is no boundary. kHeapFull when nothing fits.
+    // The size is rounded up to the alignment. The block crosses no multiple of `boundary`, or
+    // begins at one; 0 means no boundary. kHeapFull when nothing fits.
     uint32_t Allocate(uint32_t size, uint32_t alignment, uint32_t boundary, CBlockDesc*& out);
     void Free(CBlockDesc& block);
-    // At the end of the range.
+    // Adds room at the end of the range.
     uint32_t Grow(uint32_t size);
-    // All blocks are gone.
+    // Empties the range: all its blocks are gone.
     void Reset();
 
     uint32_t GetUsedSize() const { return usedSize_; }

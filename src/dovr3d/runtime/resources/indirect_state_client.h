@@ -11,7 +11,7 @@ class CIndirectStateHeap;
 enum class EStatePool : uint32_t {
     // Kernels and their scratch space.
     Instructions,
-    // Binding tables and surface states. No heap backs it where they travel in the batch.
+    // Binding tables and surface states. The pool has no heap where they travel in the batch.
     Surfaces,
     // Samplers, viewports, blend and depth-stencil states, push constants.
     Dynamic,

@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kUnusedStart = CIndirectStateLinearAllocator::kUnusedStart;
 
-// A heap begins with the size of one step.
+// The size limits of a pool's heap, which begins with the size of one step.
 struct SPoolRule {
     EStatePool pool;
     ESubmitStamped stampedAs;
@@ -185,7 +185,7 @@ uint32_t CIndirectStateMemoryManager::RenewPool(EStatePool poolName, uint64_t ne
         bool startsAfresh = grownSize == size || IsLost(pool);
         if (!startsAfresh) {
             result = GrowHeap(pool, grownSize);
-            // A heap that cannot grow is used as it is, which costs no more memory.
+            // A heap that cannot grow is emptied and used again, which costs no more memory.
             startsAfresh = !Succeeded(result) && neededSize <= size;
         }
         if (startsAfresh)
@@ -220,7 +220,7 @@ uint32_t CIndirectStateMemoryManager::GrowHeap(SPool& pool, uint32_t size) {
     return kSuccess;
 }
 
-// The GPU may still read what stands in them: none is filled again before it has fresh memory.
+// The GPU may still read what stands in the heaps: none is filled again before it has fresh memory.
 void CIndirectStateMemoryManager::ResetPools() {
     for (SPool& pool : pools_) {
         if (pool.heap)

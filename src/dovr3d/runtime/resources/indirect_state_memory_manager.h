@@ -30,12 +30,12 @@ public:
     explicit CIndirectStateLinearAllocator(uint32_t size = 0, bool keepsStart = true)
         : size_(size), start_(keepsStart ? kUnusedStart : 0), next_(start_) {}
 
-    // Of the whole range.
+    // The size of the whole range.
     uint32_t GetSize() const { return size_; }
     void SetSize(uint32_t size) { size_ = size; }
     uint32_t GetUsedSize() const { return next_ - start_; }
     void Reset() { next_ = start_; }
-    // Any alignment will do. False, with nothing taken, when the piece doesn't fit.
+    // False, with nothing taken, when the piece doesn't fit. Any alignment will do.
     bool Allocate(uint32_t size, uint32_t alignment, uint32_t& offset);
 
 private:
@@ -44,12 +44,12 @@ private:
     uint32_t next_;
 };
 
-// A block of a pool. It belongs to the manager: give it back with Free.
+// A block of a pool. It belongs to the memory manager: give it back with Free.
 class CIndirectState final : public Ktl::CObject<CAllocator> {
 public:
     // True once the pool was renewed or invalidated: the contents are gone.
     bool IsStale() const;
-    // From the start of the heap; never 0.
+    // Counts from the start of the heap; never 0.
     uint32_t GetHeapOffset() const { return offset_; }
     uint32_t GetSize() const { return size_; }
     EStatePool GetPool() const { return pool_; }
@@ -57,10 +57,11 @@ public:
     // Null when the block is stale and when the pool has no mapped heap.
     uint8_t* GetCpuAddress() const;
 
-    // The processor's address of the next bytes of the block. Null too when they don't fit.
+    // Takes the next bytes of the block and answers the processor's address of them. Null also when
+    // they don't fit.
     uint8_t* Allocate(uint32_t size) { return AllocateAligned(size, 1); }
     uint8_t* AllocateAligned(uint32_t size, uint32_t alignment);
-    // Gives back the last bytes, or all.
+    // Gives back the last bytes that were taken; Reset gives back all.
     void Release(uint32_t size) { used_ -= size < used_ ? size : used_; }
     void Reset() { used_ = 0; }
 
@@ -74,7 +75,7 @@ private:
     uint32_t size_ = 0;
     uint32_t alignment_ = 0;
     uint32_t used_ = 0;
-    // 0 while the block is spare.
+    // The pool's generation when the block was taken; 0 while the block is spare.
     uint64_t generation_ = 0;
     CIndirectState* nextMade_ = nullptr;
     CIndirectState* nextSpare_ = nullptr;
@@ -89,10 +90,11 @@ public:
     ~CIndirectStateMemoryManager() override;
     uint32_t Initialize();
 
-    // `out` is null on failure. kHeapFull: the heap was replaced, begin again. kOutOfBatchSpace:
-    // the pool lives in the batch and is full.
+    // `out` is null on failure. kHeapFull: the heap was replaced, and the caller begins again.
+    // kOutOfBatchSpace: the pool lives in the batch and is full.
     uint32_t Allocate(EStatePool pool, uint32_t size, uint32_t alignment, CIndirectState*& out);
-    // Replaces the block by a like one; on failure it stays. No caller reaches this.
+    // Replaces the block by one of the same size and alignment; on failure the old one stays.
+    // No caller reaches this.
     uint32_t Renew(CIndirectState*& block);
     void Free(CIndirectState*& block);
 
@@ -103,9 +105,9 @@ public:
     // The pool's blocks become stale. One that lives in the batch is empty again.
     void InvalidatePool(EStatePool pool);
 
-    // Null for a pool that lives in the batch.
+    // The pool's heap. Null for a pool that lives in the batch.
     CIndirectStateHeap* GetHeap(EStatePool pool) const { return GetPool(pool).heap; }
-    // Changes whenever the pool's blocks become stale; never 0.
+    // A number that changes whenever the pool's blocks become stale; never 0.
     uint64_t GetGeneration(EStatePool pool) const { return GetPool(pool).generation; }
 
 private:

@@ -1,5 +1,5 @@
 // The resources that the hardware layer allocates for itself. Each owns its allocation and can be
-// locked. They keep their device, so they may outlive the members of the context.
+// locked. They keep a reference to their device, so they may outlive the members of the context.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@ struct SarqResCreateParams;
 
 namespace Dovr3D {
 
-// The allocation behind such a resource, and whether it is mapped.
+// The allocation behind a resource of the hardware layer's own, and whether it is mapped.
 class COwnAllocation {
 public:
     COwnAllocation(IHostDevice& device, CResource& resource)
@@ -36,12 +36,12 @@ private:
 template <class Base>
 class CDriverOwned : public Base {
 public:
-    // With LockFlags; null when the lock fails. Locks do not nest. A discard may flush the command
-    // buffer.
+    // `flags` are LockFlags. Null when the lock fails. Locks do not nest. A discard may flush the
+    // command buffer.
     uint8_t* Lock(uint32_t flags) { return allocation_.Lock(flags); }
-    // True too when the resource was not locked.
+    // True also when the resource was not locked.
     bool Unlock() { return allocation_.Unlock(); }
-    // Null unless it is locked.
+    // Null unless the resource is locked.
     uint8_t* GetCpuPointer() const { return allocation_.GetCpuPointer(); }
     bool IsLocked() const { return GetCpuPointer(); }
 
@@ -54,7 +54,7 @@ protected:
 
 enum class EPrivateBufferKind : uint32_t {
     State = 1,
-    // The GPU writes it, the processor reads it.
+    // Written by the GPU, read by the processor.
     ReadBack,
     Vertices,
     Indices,
@@ -64,7 +64,7 @@ enum class EPrivateBufferKind : uint32_t {
     Texture,
 };
 
-// All three answer kOutOfTransientMemory when they get no allocation.
+// The three classes from here on answer kOutOfTransientMemory when they get no allocation.
 class CPrivateResource : public CDriverOwned<CBufferResource> {
 public:
     static uint32_t Create(IHostDevice& device, EPrivateBufferKind kind, uint32_t size,
@@ -88,7 +88,7 @@ enum class EPrivateSurfaceKind : uint32_t {
 };
 
 struct SPrivateSurfaceDescription {
-    // One of the four of surfaces.
+    // One of the four types of surfaces.
     EResourceType dimension = EResourceType::Surface2D;
     EPrivateSurfaceKind kind = EPrivateSurfaceKind::RenderTarget;
     uint32_t width = 1;
@@ -101,7 +101,7 @@ struct SPrivateSurfaceDescription {
     ETileMode tileMode = ETileMode::Linear;
 };
 
-// It owns its layout record too.
+// A surface of the hardware layer's own. It owns its layout record too.
 class CPrivate2DResource final : public CDriverOwned<CSurface2DResource> {
 public:
     static uint32_t Create(IHostDevice& device, const SPrivateSurfaceDescription& description,
@@ -116,10 +116,11 @@ private:
     const SPrivateSurfaceDescription description_;
 };
 
-// What instrumented kernels write their records into.
+// The buffer that instrumented kernels write their records into.
 class CJournalResource final : public CDriverOwned<CStructuredBufferResource> {
 public:
-    // A description with a handle hands that allocation over; without one it is made.
+    // A description with an allocation handle hands that allocation over; without one an allocation
+    // is made.
     static uint32_t Create(
         IHostDevice& device, const SResourceDescription& description, CJournalResource*& out) {
         return CreateObject(out, device, description);

@@ -146,7 +146,7 @@ void CPrivateResourceManager::OnBatchLost() {
     AdvanceSequence();
 }
 
-// By distances, so that the order holds when the numbers wrap.
+// Compares distances, so that the order holds when the numbers wrap.
 bool CPrivateResourceManager::IsAtOrBefore(uint64_t sequence, uint64_t reference) const {
     return sequence == reference || sequence - reference > GetCurrentSequence() - reference;
 }
@@ -251,7 +251,8 @@ void CPrivateResourceManager::SetDrawWrittenResource(uint32_t index, CResource* 
 }
 
 void CPrivateResourceManager::AddToRetireList(CResource* resource) {
-    // An alias has no memory of its own, and the list needs one reference only.
+    // An alias has no memory of its own to keep, and a resource needs only one reference from the
+    // list.
     if (resource && !resource->IsAlias()) {
         resource->SetLastUse(EAccess::Read, GetCurrentSequence());
         if (!resource->nextRetired)

@@ -1,6 +1,6 @@
-// Knows which memory the GPU still needs. It lists the allocations that the commands of a batch
-// name, numbers the work, learns from the completion record how far the GPU has come, and keeps
-// the driver's own resources alive until their last use is over.
+// Knows which memory the GPU still needs. The manager lists the allocations that the commands of a
+// batch name, numbers the work, learns from the completion record how far the GPU has come, and
+// keeps the driver's own resources alive until their last use is over.
 //
 // A deferred context lists nothing, and none of its work is ever submitted or complete.
 #pragma once
@@ -41,8 +41,9 @@ public:
 
     // ---- The allocation table of the batch
 
-    // The resource's index, for the commands that name it; the resource is stamped with the current
-    // sequence. 0 when the batch takes no more: the caller gives up with kOutOfBatchSpace.
+    // The resource's index in the table, for the commands that name it; the resource is stamped
+    // with the current sequence. 0 when the batch takes no more: the caller gives up with
+    // kOutOfBatchSpace.
     uint32_t ResolveResource(CResource& resource, EAccess access) {
         const uint32_t index = resource.allocationIndex;
         if (index >= tableSize_ || index <= kCompletionRecordIndex ||
@@ -64,39 +65,40 @@ public:
     uint64_t GetSubmittedSequence() const {
         return submittedSequence_.load(std::memory_order_relaxed);
     }
-    // After every draw and every submission.
+    // Called after every draw and every submission.
     void AdvanceSequence() {
         currentSequence_.store(GetCurrentSequence() + 1, std::memory_order_relaxed);
     }
     void OnDraw();
     void OnSubmit();
-    // The work behind the last submission will never run.
+    // Called when a batch was lost: the work behind the last submission will never run.
     void OnBatchLost();
 
-    // Whether the work has left the command buffer. What was lost counts as done with the last that
-    // was submitted before.
+    // Whether the work has left the command buffer. Lost work counts as done once the work is done
+    // that was submitted last before it.
     bool IsSubmitted(uint64_t sequence) const;
     bool IsSequenceComplete(uint64_t sequence);
-    // Both are true for null.
+    // IsSubmitted and IsIdle answer true for a null resource.
     bool IsSubmitted(const CResource* resource, EAccess access) const;
     bool IsIdle(const CResource* resource, EAccess access); // No caller reaches this.
     // False when the work has not been submitted, or the GPU seems lost.
     bool WaitForSequence(uint64_t sequence);
 
-    // All three write a flush sequence, of the command processor's GetFlushSize, with FlushFlags.
-    // This one reports all work as complete, the current included: for what comes behind it.
+    // These three write a flush sequence, of the command processor's GetFlushSize, with FlushFlags.
+    // WriteCompletionSequence reports all work as complete, the current included: for what comes
+    // behind it.
     void WriteCompletionSequence(uint8_t*& cursor, uint32_t flags);
-    // This one reports the work before the current: for the state that precedes a draw.
+    // Reports the work before the current as complete: for the state that precedes a draw.
     void WriteEmissionSequenceFlush(uint8_t*& cursor, uint32_t flags);
-    // This one stores the current number where nobody reads it.
+    // Stores the current number where nobody reads it.
     void WriteSecondarySequence(uint8_t*& cursor, uint32_t flags);
     uint64_t GetCompletionRecordAddress() const { return completionRecord_->gpuAddress; }
     uint32_t GetCompletionRecordHandle() const { return completionRecord_->allocationHandle; }
 
-    // What is noted of surfaces that the batch writes.
+    // The notes about surfaces that the batch writes.
     CBatchJournal& GetJournal() { return journal_; }
 
-    // ---- References. Each setter drops the one that the slot held.
+    // ---- References. Each setter drops the reference that the slot held.
 
     void SetVertexBufferBinding(uint32_t index, CResource* resource);
     void SetIndexBufferBinding(CResource* resource);
@@ -107,12 +109,12 @@ public:
     // Takes over the caller's reference and drops it when the current work is complete.
     void AddToRetireList(CResource* resource);
 
-    // The heaps of indirect state. True when every one could be locked, or unlocked.
+    // Lock and unlock the heaps of indirect state. True when that worked for every heap.
     bool MapHeaps();   // No caller reaches this.
     bool UnmapHeaps(); // No caller reaches this.
 
 private:
-    // Of the work before the first, which is complete.
+    // The number of the work before the first, which counts as complete.
     static constexpr uint64_t kFirstSequence = 1;
 
     uint32_t EnterResource(CResource& resource, EAccess access);
@@ -127,18 +129,18 @@ private:
     CContext& context_;
     const bool isDeferred_;
 
-    // The storage stays from batch to batch.
+    // The array's storage stays from batch to batch.
     Ktl::CDynamicArray<SAllocationTableEntry, CAllocator> table_;
     uint32_t tableSize_ = 0;
     uint64_t batchSize_ = 0;
     CBatchJournal journal_;
 
-    // Mapped for life.
+    // The record in which the GPU reports its progress, mapped for as long as the manager lives.
     CPrivateResource* completionRecord_ = nullptr;
     std::atomic<uint64_t> currentSequence_ = kFirstSequence + 1;
     std::atomic<uint64_t> submittedSequence_ = kFirstSequence;
-    // The last that was submitted or lost. Written after the submitted one and read before it, so
-    // that nobody takes new work for lost.
+    // The last sequence that was submitted or lost. It is written after submittedSequence_ and read
+    // before it, so that nobody takes new work for lost.
     std::atomic<uint64_t> settledSequence_ = kFirstSequence;
     std::atomic<uint64_t> completedSequence_ = kFirstSequence;
 
@@ -147,7 +149,8 @@ private:
     CResource* constantBuffers_[kConstantBufferCount] = {};
     CResource* submitStamped_[4] = {};
     CResource* drawWritten_[kDrawWrittenCount] = {};
-    // Chained through the resources themselves, so that retiring cannot fail.
+    // Resources that wait for their last use, chained through themselves, so that retiring cannot
+    // fail.
     CResource* retired_ = nullptr;
 };
 

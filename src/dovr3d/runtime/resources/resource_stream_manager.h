@@ -11,7 +11,7 @@ namespace Dovr3D {
 class CPrivateResourceManager;
 
 struct SStreamPiece {
-    // The manager's: take a reference to keep it.
+    // The chunk belongs to the manager: take a reference to keep it.
     CPrivateResource* chunk = nullptr;
     uint32_t offset = 0;
     uint8_t* data = nullptr;

@@ -17,7 +17,7 @@ enum class EMipFilter : uint32_t { None, Point, Linear };
 enum class EColorKeyMode : uint32_t { Kill, KillNearest, Transparent };
 
 struct SSamplerDescription {
-    // With the hardware's codes of comparisons.
+    // compareFunction takes the hardware's codes of comparisons. These are two of them.
     static constexpr uint32_t kNoComparison = 1;
     static constexpr uint32_t kShadowComparison = 2;
 
@@ -34,15 +34,15 @@ struct SSamplerDescription {
     uint32_t baseMipLevel = 0;
     float lodBias = 0;
     uint32_t maxAnisotropy = 0;
-    // Red, green, blue, alpha.
+    // In the order red, green, blue, alpha.
     float borderColor[4] = {};
     uint32_t compareFunction = kNoComparison;
     bool colorKeyEnable = false;
-    // Which of the hardware's keys.
+    // Which of the hardware's colour keys is meant.
     uint32_t colorKeyIndex = 0;
     EColorKeyMode colorKeyMode = EColorKeyMode::Kill;
     bool isSrgb = false;
-    // The pixel kernel converts what it samples to RGB, by BT.601 or BT.709.
+    // With `isYuv` the pixel kernel converts what it samples to RGB, by BT.601 or BT.709.
     bool isYuv = false;
     bool isBt709 = false;
 };
@@ -62,10 +62,10 @@ public:
     }
     uint32_t Initialize() { return kSuccess; }
 
-    // Whoever changes the description sets it; the state processor clears it.
+    // Whoever changes the description sets `changed`; the state processor clears it.
     bool changed = true;
     bool isBound = false;
-    // Blocks of AllocateMemory.
+    // Both are allocated with AllocateMemory.
     void* encodedState = nullptr;
     void* encodedBorderColor = nullptr;
 };

@@ -91,7 +91,7 @@ enum class ESurfaceFormat : uint32_t {
     A8Unorm = 142,
     P4A4Unorm = 143,
     A4P4Unorm = 144,
-    // Blocks of 4 x 4 texels.
+    // Compressed formats, in blocks of 4 x 4 texels.
     Block1 = 147,
     Block2 = 148,
     Block3 = 149,
@@ -104,7 +104,7 @@ enum class ESurfaceFormat : uint32_t {
     Block7Srgb = 156,
     Block1Opaque = 161,
     Block1OpaqueSrgb = 162,
-    // Two texels share their chroma.
+    // Video formats in which two texels share their chroma.
     Yuy2 = 164,
     Vyuy = 165,
     Yvyu = 166,
@@ -118,7 +118,7 @@ enum class ESurfaceFormat : uint32_t {
 inline constexpr uint32_t kSurfaceFormatCount = 172;
 
 struct SFormatDescription {
-    // 0 for blocks and for video formats.
+    // 0 for compressed and for video formats.
     uint16_t bitsPerElement;
     uint8_t componentCount;
     bool isInteger;

@@ -1,6 +1,6 @@
 // A view says how the hardware is to see a resource: as what, in which format, which levels, slices
-// and faces of it. It holds a reference to the resource. The state processors encode it, and keep
-// what they encoded in the view.
+// and faces of it. Each view holds a reference to its resource. The state processors encode the
+// views, and keep what they encoded in them.
 #pragma once
 
 #include <cstdint>
@@ -14,20 +14,20 @@ inline constexpr uint32_t kReadOnlyDepth = 1;
 inline constexpr uint32_t kReadOnlyStencil = 2;
 } // namespace ViewFlags
 
-// What a view of a surface is made from. A class reads the fields that it has.
+// What a view of a surface is made from. Each class of view reads the fields that it has itself.
 struct SViewDescription {
     ESurfaceFormat format = ESurfaceFormat::Unknown;
-    // In bytes from the start of the allocation.
+    // Where the surface begins, in bytes from the start of the allocation.
     uint32_t offset = 0;
-    // Of level 0.
+    // The size of level 0.
     uint32_t width = 1;
     uint32_t height = 1;
-    // Both ranges include their last member.
+    // The ranges of levels and slices include their last member.
     uint32_t firstMip = 0;
     uint32_t lastMip = 0;
     uint32_t firstSlice = 0;
     uint32_t lastSlice = 0;
-    // Of a cube that is drawn into. Who reads one sees them all.
+    // The face of a cube that is drawn into. Whoever reads a cube sees all faces.
     uint32_t face = 0;
     uint32_t lineStride = 0;
     uint32_t lineStrideOffset = 0;
@@ -44,7 +44,7 @@ public:
     CSurfaceState& operator=(const CSurfaceState&) = delete;
     uint32_t Initialize() { return kSuccess; }
 
-    // A view like `source` of another resource, or of the same. It keeps the source alive.
+    // Makes a view like `source` of another resource, or of the same. It keeps the source alive.
     template <class View>
     static uint32_t CreateDerived(View& source, CResource* viewed, View*& out) {
         const uint32_t result = CreateObject(out, source);
@@ -54,7 +54,7 @@ public:
     }
 
     bool IsBuffer() const { return type >= EResourceType::ConstantBuffer; }
-    // Whether it is a CSurface2DState, as the views of volumes and cubes are too.
+    // Whether the view is a CSurface2DState, as the views of volumes and cubes are too.
     bool HasRows() const { return type >= EResourceType::Surface2D && type <= EResourceType::Cube; }
 
     const EResourceType type;
@@ -65,7 +65,7 @@ public:
     CSurfaceState* parent = this;
     // May be null. Change it with SetReference.
     CResource* resource = nullptr;
-    // Whoever changes a view sets it; the state processor clears it when it takes the view.
+    // Whoever changes a view sets `changed`; the state processor clears it when it takes the view.
     bool changed = true;
     bool isBound = false;
     uint32_t offset;
@@ -81,7 +81,7 @@ public:
 protected:
     CSurfaceState(EResourceType viewType, ESurfaceFormat viewFormat, uint32_t viewOffset,
         uint32_t flags, CResource* viewed);
-    // Copies the description only.
+    // Copies only the description, not what was encoded.
     CSurfaceState(const CSurfaceState& source);
 
 private:
@@ -118,7 +118,8 @@ public:
     SViewDescription Describe() const override;
 
     uint32_t height;
-    // 1 when the view sees every second row, and which one of each pair.
+    // lineStride is 1 when the view sees every second row; lineStrideOffset says which one of each
+    // pair.
     uint32_t lineStride;
     uint32_t lineStrideOffset;
     // Where the view begins inside a tile, in elements and rows.
@@ -150,7 +151,7 @@ public:
     uint32_t face;
 };
 
-// A view of the class that the type names, which is one of the four of surfaces.
+// Makes a view of the class that `type` names, which is one of the four types of surfaces.
 uint32_t CreateSurfaceView(EResourceType type, const SViewDescription& description,
     CResource* viewed, CSurface1DState*& out);
 

@@ -21,7 +21,7 @@ CPrivateVertexFetchStream::~CPrivateVertexFetchStream() {
     SafeRelease(indices_.manager);
 }
 
-// The piece stays empty for a size that unbinds.
+// `piece` stays empty for a size that unbinds.
 uint32_t CPrivateVertexFetchStream::Upload(SStream& stream, EPrivateBufferKind kind,
     const void* data, uint64_t byteCount, SStreamPiece& piece) {
     if (!byteCount || byteCount > kLargestUpload) {

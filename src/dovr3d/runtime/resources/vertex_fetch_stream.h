@@ -23,15 +23,16 @@ public:
     ~CPrivateVertexFetchStream() override;
     uint32_t Initialize() { return kSuccess; }
 
-    // Without `data` the caller fills the place that `copy` then points to. Nothing, and more than
-    // the largest upload, unbind; `copy` is null then. Both may flush the command buffer.
+    // Without `data` the caller fills the place that `copy` then points to. An upload of no bytes,
+    // or of more than the largest size, unbinds the stream; `copy` is null then. SetVertexStream
+    // and SetIndexData may flush the command buffer.
     uint32_t SetVertexStream(
         uint32_t stream, const void* data, uint32_t stride, uint32_t count, void** copy = nullptr);
     // No caller reaches this.
     uint32_t SetIndexData(
         const void* data, ESurfaceFormat format, uint32_t count, void** copy = nullptr);
 
-    // Gives up the chunks of what is not bound. True when there was one.
+    // Gives up the chunks of streams that are not bound. True when there was one.
     bool RetireUnusedChunks();
 
 private:

@@ -5,7 +5,8 @@
 
 namespace Dovr3D {
 
-// It is not locked. `out` is null on failure: 2 when it could not be filled in a few attempts.
+// The buffer is not locked. `out` is null on failure, and the answer 2 when the buffer could not be
+// filled in a few attempts.
 uint32_t CreateZeroedBuffer(IHostDevice& device, EPrivateBufferKind kind, uint32_t size,
     uint32_t usageFlags, CPrivateResource*& out);
 

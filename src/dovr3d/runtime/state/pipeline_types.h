@@ -21,7 +21,7 @@ inline constexpr uint32_t kStreamOutputBufferCount = 4;
 inline constexpr uint32_t kChromaKeyCount = 4;
 inline constexpr uint32_t kTextureCoordinateCount = 16;
 inline constexpr uint32_t kPixelInputCount = 32;
-// Of each stage.
+// The slots of each stage.
 inline constexpr uint32_t kStageSamplerCount = 16;
 inline constexpr uint32_t kStageTextureCount = 128;
 inline constexpr uint32_t kStageConstantBufferCount = 16;
@@ -53,7 +53,7 @@ enum class EStencilOperation : uint32_t {
     Invert,
 };
 
-// The hardware numbers these otherwise.
+// The hardware numbers the blend factors otherwise.
 enum class EBlendFactor : uint32_t {
     Zero,
     One,
@@ -87,9 +87,9 @@ enum class EProvokingVertex : uint32_t { First, Last };
 // What the positions are that reach the clipper.
 enum class EPositionMode : uint32_t {
     Clip = 0,
-    // Pixels already.
+    // Pixels already, which are not clipped.
     Screen = 1,
-    // From generation 7 on these are clipped all the same.
+    // Pixels as well, which are clipped all the same from generation 7 on.
     ScreenClipped = 3,
 };
 
@@ -114,7 +114,8 @@ enum class EDepthOperation : uint32_t {
     ResolveDepth,
     // Builds the hierarchical depth from the depths.
     ResolveHierarchy,
-    // As ResolveDepth; then the separate stencil goes back into the depth buffer for good.
+    // Does what ResolveDepth does; then the separate stencil goes back into the depth buffer for
+    // good.
     ResolveDepthAndStencil,
     // Copies the separate stencil into the depth buffer, and goes on using it.
     ExpandStencil,
@@ -137,22 +138,22 @@ enum class EPrimitiveTopology : uint32_t {
     TriangleListWithAdjacency,
     TriangleStrip,
     TriangleStripWithAdjacency,
-    // Goes on at an odd position.
+    // A strip that goes on at an odd position.
     ReversedTriangleStrip,
     TriangleFan,
     UnstippledTriangleFan,
     QuadList,
     QuadStrip,
     Polygon,
-    // Three corners each: right-bottom, left-bottom, left-top.
+    // Rectangles of three corners each: right-bottom, left-bottom, left-top.
     RectangleList,
     TiledRectangleList,
-    // With one control point, and so on to 32.
+    // Patches with one control point, and so on to 32.
     FirstPatchList,
     LastPatchList = FirstPatchList + 31,
 };
 
-// Points for a number that is no topology.
+// The hardware's code of a topology; that of points for a number that is no topology.
 constexpr uint32_t GetHardwareTopology(EPrimitiveTopology topology) {
     constexpr uint8_t kCodes[] = {0x01, 0x11, 0x02, 0x09, 0x03, 0x12, 0x13, 0x14, 0x0A, 0x10, 0x04,
         0x0B, 0x05, 0x0C, 0x0D, 0x06, 0x16, 0x07, 0x08, 0x0E, 0x0F, 0x0F};

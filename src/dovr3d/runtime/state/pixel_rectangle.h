@@ -12,11 +12,11 @@ struct SPixelOffset {
     bool operator==(const SPixelOffset&) const = default;
 };
 
-// Pixels told by their edges, in the target's own columns and rows: those at `right` and `bottom`
-// are the first ones outside. Commands name the last ones inside instead; for them, and only there,
-// the rectangle tells its corners.
+// A rectangle of pixels, told by its edges in the target's own columns and rows: the pixels at
+// `right` and `bottom` are the first ones outside. Commands name the last ones inside instead; for
+// them, and only there, the rectangle tells its corners.
 struct SPixelRectangle {
-    // Both pixels are inside. An empty rectangle ends before it begins.
+    // The first and the last pixel inside. An empty rectangle ends before it begins.
     struct SCorners {
         uint32_t left = 1, top = 1, right = 0, bottom = 0;
     };
@@ -37,7 +37,7 @@ struct SPixelRectangle {
     constexpr SPixelRectangle WidenedToPairs() const {
         return {left & ~1, top & ~1, (right + 1) & ~1, (bottom + 1) & ~1};
     }
-    // No coordinate is negative.
+    // For a rectangle without negative coordinates.
     constexpr SCorners GetCorners() const {
         if (IsEmpty())
             return {};

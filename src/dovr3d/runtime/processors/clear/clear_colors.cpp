@@ -16,7 +16,7 @@ constexpr ESurfaceFormat kSignedFormats[] = {R32G32B32A32Sint, R32G32Sint, R32Si
 
 struct SUnsignedFormat {
     ESurfaceFormat format;
-    // Of the formats that it stands for.
+    // The range of formats that `format` stands for.
     ESurfaceFormat first, last;
     std::array<uint8_t, 4> bits;
 };

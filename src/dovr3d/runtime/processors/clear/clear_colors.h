@@ -12,10 +12,10 @@ namespace Dovr3D {
 
 using SColorBits = std::array<uint32_t, 4>;
 
-// Both cut off towards 0 and stop at the ends of their range; NaN gives 0.
+// Both conversions cut off towards 0 and stop at the ends of their range; NaN gives 0.
 uint32_t ConvertColorToSigned(float value);
 uint32_t ConvertColorToUnsigned(float value);
-// The colour as it is unless the format holds integers.
+// Converts the colour for a format that holds integers, and answers it as it is for all others.
 SFloat4 ConvertClearColor(ESurfaceFormat format, const SFloat4& color);
 
 float LinearToSrgb(float value);
@@ -24,9 +24,9 @@ float LinearToSrgb(float value);
 bool CanPackColor(ESurfaceFormat format);
 SFloat4 PackColor(ESurfaceFormat format, const SFloat4& color, EDrawMode mode);
 
-// The format of unsigned integers whose texels are as large. Unknown for none.
+// The format of unsigned integers with texels of the same size; Unknown where there is none.
 ESurfaceFormat GetUnsignedIntegerFormat(ESurfaceFormat format);
-// The low bits of each value, as that format takes them.
+// Keeps the low bits of each value, packed as the texels of that format take them.
 SColorBits PackClearValues(ESurfaceFormat format, const SColorBits& values);
 
 } // namespace Dovr3D

@@ -20,19 +20,19 @@ class CResource;
 class CSurfaceState;
 struct SVorn6StateProcessorContext;
 
-// In pixels; right and bottom lie outside.
+// A rectangle in pixels; its right and bottom edges lie outside.
 struct SClearRectangle {
     float left = 0, right = 0, top = 0, bottom = 0;
 
     bool operator==(const SClearRectangle&) const = default;
 };
 
-// The same for copies, in the order of the runtime's rectangles.
+// A rectangle of a copy, with its edges in the order of the runtime's rectangles.
 struct SCopyRectangle {
     uint32_t left = 0, top = 0, right = 0, bottom = 0;
 };
 
-// One side of a copy. The slice of a cube is its face.
+// The source or the destination of a copy. For a cube, `slice` is the face.
 struct SCopySurface {
     CResource& resource;
     ESurfaceFormat format;
@@ -49,16 +49,16 @@ struct SDepthStencilClear {
 
 class CPublicClearProcessor : public Ktl::CObject<CAllocator> {
 public:
-    // Of the context's generation, after its state processor and its vertex-fetch stream; to be
-    // released before them.
+    // Makes the processor for the context's generation. The context must have its state processor
+    // and its vertex-fetch stream by then, and releases this processor before them.
     static uint32_t Create(CContext& context, CPublicClearProcessor*& out);
 
     // ---- Clears
 
     virtual uint32_t ClearRenderTarget(CSurfaceState& view, const SClearRectangle& rectangle,
         const SFloat4& color, SChannelMask channels = {}) = 0;
-    // The whole level without a rectangle. The colour of an integer format is converted.
-    // No caller reaches this.
+    // Clears the whole level when there is no rectangle. The colour is converted for an integer
+    // format. No caller reaches this.
     virtual uint32_t ClearView(
         CSurfaceState& view, const SFloat4& color, const SClearRectangle* rectangle = nullptr) = 0;
     virtual uint32_t ClearDepthStencil(
@@ -67,7 +67,8 @@ public:
     virtual uint32_t ClearDepthStencilView(
         CSurfaceState& view, const SDepthStencilClear& clear) = 0;
 
-    // ---- What a depth buffer owes. Without hierarchical depth there is nothing to do.
+    // ---- What a depth buffer owes: its depths or its hierarchical depth must still be brought up
+    // to date. Without hierarchical depth there is nothing to do.
 
     virtual uint32_t ResolveDepthSubresource(
         CResource& resource, uint32_t level, EDepthOperation operation) = 0;
@@ -76,65 +77,67 @@ public:
     virtual uint32_t ResolveDepthResource(CResource& resource, EDepthOperation operation) = 0;
     virtual uint32_t ResolveHierarchicalDepthSlice(
         CResource& resource, uint32_t level, uint32_t slice) = 0;
-    // The depths must be resolved before anything but the depth test reads them.
+    // Whether the view's depths must be resolved before anything but the depth test reads them.
     virtual bool IsFastClearPending(const CSurfaceState& view) const = 0;
     // Notes that the level needs ResolveDepth or ResolveHierarchy.
     virtual void MarkDepthStale(CSurfaceState& view, EDepthOperation needed) = 0;
 
     // ---- Copies of colours
 
-    // A whole level, averaging the samples of a multisampled source.
+    // Copies a whole level, averaging the samples of a multisampled source.
     virtual uint32_t CopyMipLevel(const SCopySurface& destination, const SCopySurface& source) = 0;
-    // Filtered; into every sample of a multisampled destination.
+    // Copies with a filter, and into every sample of a multisampled destination.
     virtual uint32_t StretchCopyRectangle(const SCopySurface& destination, const SCopyRectangle& to,
         const SCopySurface& source, const SCopyRectangle& from) = 0;
     virtual uint32_t ResolveRectangle(const SCopySurface& destination, const SCopyRectangle& to,
         const SCopySurface& source, const SCopyRectangle& from) = 0;
-    // Sample by sample.
+    // Copies each sample to its counterpart.
     virtual uint32_t CopyMultisampledRectangle(const SCopySurface& destination,
         const SCopyRectangle& to, const SCopySurface& source, const SCopyRectangle& from) = 0;
     // No caller reaches this.
     virtual uint32_t CopyFirstSample(
         CResource& destination, CResource& source, ESurfaceFormat format) = 0;
 
-    // So many slices of a level as they are, from those that the two sides name. The faces of a
-    // cube can go through the sampler, one or all six.
+    // Copies `sliceCount` slices of a level as they are, beginning with the slices that the two
+    // sides name. With `samplesCubes` the faces of a cube are read through the sampler, one or all
+    // six.
     virtual uint32_t CopySurface(const SCopySurface& destination, const SCopySurface& source,
         uint32_t sliceCount, bool samplesCubes = false) = 0;
 
     // ---- Copies of depth and stencil
 
-    // The first sample of level 0.
+    // Copies the first sample of level 0.
     virtual uint32_t CopyTextureToDepth(CResource& destination, ESurfaceFormat destinationFormat,
         CResource& source, ESurfaceFormat sourceFormat) = 0;
-    // Every slice of the level, whether either side keeps its stencil apart or not.
+    // Copies every slice of the level, whether or not a side keeps its stencil in a buffer of its
+    // own.
     virtual uint32_t CopyDepthStencilSubresource(
         CResource& destination, uint32_t level, uint32_t bitsPerTexel, CResource& source) = 0;
     virtual uint32_t CopyDepthStencilSlice(CResource& destination, uint32_t destinationLevel,
         uint32_t destinationSlice, CResource& source, uint32_t sourceLevel, uint32_t sourceSlice,
         uint32_t bitsPerTexel) = 0;
 
-    // ---- From generation 7 on; before that they succeed and do nothing.
+    // ---- Functions for generation 7 and later. On generation 6 they succeed and do nothing.
 
     // Writes the colour of a fast clear into the pixels that were not drawn since.
     virtual uint32_t ResolveFastClear(CResource& resource) = 0;
-    // Of views for unordered access: the low bits of each value, or the bits as they are.
-    // No caller reaches this.
+    // Clear views for unordered access: the first takes the low bits of each value, the second the
+    // bits as they are. No caller reaches this.
     virtual uint32_t ClearViewPackedValues(
         CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
     virtual uint32_t ClearViewRawValues(
         CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
-    // From and to the counter of a structured view.
+    // The first copies the counter of a structured view into a buffer, the second sets the counter.
     virtual uint32_t WriteCopyBufferValue(
         CResource& destination, uint32_t offset, CSurfaceState& source) = 0;
     virtual uint32_t WriteBufferCounter(CSurfaceState& view, uint32_t value) = 0;
     virtual void SetPredication(bool on) = 0; // No caller reaches this.
 
-    // ---- Its records
+    // ---- The processor's state records
 
-    // That of the operations.
+    // The record that clears and copies draw with.
     virtual SVorn6StateProcessorContext* GetRecord() const = 0;
-    // A record that this processor keeps for the dispatches of the kernel trace.
+    // A record for the dispatches of the kernel trace.
     virtual SVorn6StateProcessorContext* GetSpareRecord() const = 0;
 };
 

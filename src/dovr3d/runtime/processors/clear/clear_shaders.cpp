@@ -150,7 +150,7 @@ private:
         shader_.DeclareOutput(2, EShaderUsage::RenderTargetSlice, 0, kX);
     }
 
-    // No output outlives an emit.
+    // Writes every output anew for each vertex: an emit leaves none of them valid.
     void EmitRectangle(const IL::SOperand& slice, uint32_t face = 0) {
         for (uint32_t vertex = 0; vertex < 3; ++vertex) {
             il_.Emit(Move, Output(0), Input(0).OfVertex(vertex));

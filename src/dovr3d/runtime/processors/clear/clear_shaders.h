@@ -19,10 +19,10 @@ class CPublicStateProcessor;
 
 enum class EClearPixelShader : uint32_t {
     Color,
-    // Quicker, for tiled targets of which all channels are written.
+    // Quicker than Color, for tiled targets of which all channels are written.
     ReplicatedColor,
     FastClear,
-    // These read the texel at the place, counted in texels.
+    // CopyLine to Resolve8 read the texel at the vertex's place in the source, counted in texels.
     CopyLine,
     CopyPlane,
     CopyEachSample,
@@ -32,11 +32,11 @@ enum class EClearPixelShader : uint32_t {
     Resolve2,
     Resolve4,
     Resolve8,
-    // These go through sampler 0.
+    // SamplePlane and SampleCube read the source through sampler 0.
     SamplePlane,
     SampleCube,
-    // Between a separate stencil and texels of 32 and of 64 bits. The two integers say where the
-    // slice begins in the stencil buffer.
+    // Copies between a separate stencil buffer and texels of 32 or 64 bits. The vertex's two
+    // integers say where the slice begins in the stencil buffer.
     MergeStencil32,
     MergeStencil64,
     ExpandStencil,
@@ -45,19 +45,20 @@ enum class EClearPixelShader : uint32_t {
     Count,
 };
 
-// The two integers are the first and the last slice to draw into.
+// Shaders that draw into several slices. The vertex's two integers are the first and the last one.
 enum class EClearGeometryShader : uint32_t {
     LayeredClear,
-    // These put the slice into the place in the source too.
+    // The layered copies also put the slice into the place in the source.
     LayeredLineCopy,
     LayeredPlaneCopy,
-    // All six faces, each with the directions of its corners.
+    // Draws all six faces of a cube, each with the directions of its corners.
     Cube,
 
     Count,
 };
 
-// From the middle of a cube to three corners of each face, in the order of a rectangle's vertices.
+// The directions from the middle of a cube to three corners of each face, in the order of a
+// rectangle's vertices.
 inline constexpr float kCubeFaceCorners[6][3][3] = {
     {{0.5f, -0.5f, -0.5f}, {0.5f, -0.5f, 0.5f}, {0.5f, 0.5f, 0.5f}},
     {{-0.5f, -0.5f, 0.5f}, {-0.5f, -0.5f, -0.5f}, {-0.5f, 0.5f, -0.5f}},
@@ -75,7 +76,8 @@ public:
     CClearShaders(const CClearShaders&) = delete;
     CClearShaders& operator=(const CClearShaders&) = delete;
 
-    // Into the state processor's current record. One that cannot be made is tried again next time.
+    // Binds the shader in the state processor's current record. A shader that could not be made is
+    // tried again next time.
     uint32_t Bind(EClearPixelShader kind);
     uint32_t Bind(EClearGeometryShader kind);
 
@@ -89,7 +91,7 @@ private:
         geometryShaders_{};
 };
 
-// Of the kinds from MergeStencil32 on.
+// Writes the shaders of the kinds from MergeStencil32 on.
 void WriteStencilShader(EClearPixelShader kind, CPixelShader& shader, CILBuilder<CPixelShader>& il);
 
 } // namespace Dovr3D

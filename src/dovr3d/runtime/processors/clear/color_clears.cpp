@@ -14,7 +14,8 @@ EDrawMode CVorn6ClearProcessor::ChoosePackedMode(
     const SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
     if (auxiliary && (auxiliary->hasMultisampleControl || auxiliary->fastClear->isPending))
         return EDrawMode::Ordinary;
-    // Larger texels would move the smaller levels and the view's start, and mix up samples.
+    // Seen as larger texels, the target would have its smaller levels and the view's start in other
+    // places, and its samples mixed up.
     const auto& plane = static_cast<const CSurface2DState&>(view);
     if (plane.firstMip != 0 || plane.xOffset != 0 || GetSamplesOf(resource) > 1)
         return EDrawMode::Ordinary;

@@ -56,7 +56,7 @@ uint32_t CVorn6ClearProcessor::BindCopySampler(EFilter filter) {
     SafeRelease(sampler);
     if (!handle)
         return kOutOfMemory;
-    // The binding keeps it.
+    // The binding keeps the sampler alive.
     state_.SetSamplerState(handle, EShaderStage::Pixel, 0);
     SafeRelease(handle);
     return kSuccess;
@@ -89,7 +89,7 @@ uint32_t CVorn6ClearProcessor::CopyRectangle(EClearPixelShader shader,
         return kInvalidRequest;
     if (IsEmpty(to))
         return kSuccess;
-    // A sampler counts from 0 to 1.
+    // A sampler takes places from 0 to 1 instead of texels.
     const SClearRectangle unit = shader == SamplePlane ? GetWhole(source) : GetRectangle({1, 1});
     const SClearRectangle places{from.left / unit.right, from.right / unit.right,
         from.top / unit.bottom, from.bottom / unit.bottom};
@@ -129,7 +129,7 @@ uint32_t CVorn6ClearProcessor::ResolveRectangle(const SCopySurface& destination,
 
 uint32_t CVorn6ClearProcessor::CopyMultisampledRectangle(const SCopySurface& destination,
     const SCopyRectangle& to, const SCopySurface& source, const SCopyRectangle& from) {
-    // Where the numbers of samples differ, none has a counterpart.
+    // Where the numbers of samples differ, no sample has a counterpart.
     if (GetSamplesOf(destination.resource) != GetSamplesOf(source.resource))
         return ResolveRectangle(destination, to, source, from);
     return CopyRectangle(CopyEachSample, destination, ToFloats(to), source, ToFloats(from));

@@ -1,6 +1,6 @@
 // Copies of depth buffers, as colours of unsigned formats. Each side keeps its stencil either
-// between the depths or in a buffer apart. Samples lie among each other in both, and are copied as
-// if each were a pixel.
+// between the depths or in a separate buffer. Both kinds of buffers interleave the samples of their
+// pixels, and each sample is copied as if it were a pixel.
 #include "dovr3d/base/rounding.h"
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
@@ -13,10 +13,12 @@ namespace {
 using enum ESurfaceFormat;
 using Shader = EClearPixelShader;
 
-// Stencil values go in squares of this side; as bytes a square is twice as wide and half as high.
+// The side of the squares in which a separate stencil buffer is tiled, in stencil values. Seen as
+// bytes, a square is twice as wide and half as high.
 constexpr uint32_t kSquare = 8;
 
-// Its fourth channel, or its second of two, is the stencil.
+// A format for texels of depth and stencil in which the stencil is a channel of its own: the fourth
+// of four, or the second of two.
 ESurfaceFormat GetChannelFormat(uint32_t bits) {
     return bits == 64 ? R32G32Uint : R8G8B8A8Uint;
 }
@@ -29,7 +31,7 @@ SClearRectangle GetSamples(const SSlices& slice) {
     return GetRectangle(GetSampleExtent(slice.resource, slice.level));
 }
 
-// The bytes of all squares that the slice touches.
+// The bytes of all stencil squares that the slice touches.
 SClearRectangle GetStencilBytes(const SSlices& slice, std::array<uint32_t, 2> origin) {
     const SExtent extent = GetSampleExtent(slice.resource, slice.level);
     const auto [x, y] = origin;
@@ -53,8 +55,9 @@ bool HaveSameSamples(const SSlices& first, const SSlices& second) {
 
 } // namespace
 
-// Generation 6 has a buffer for each level. Later, level 1 lies below level 0, and the others to
-// its right, one below the other.
+// Where the slice begins in the separate stencil buffer. Generation 6 has a buffer for each level.
+// Later generations have one for all levels: level 1 lies below level 0, and the others to the
+// right of level 1, one below the other.
 std::array<uint32_t, 2> CVorn6ClearProcessor::GetStencilOrigin(const SSlices& slice) const {
     const bool isVorn6 = context_.GetGeneration() == kGeneration6;
     const uint32_t rowUnit = isVorn6 ? 4 : kSquare, spareUnits = isVorn6 ? 11 : 12;
@@ -135,7 +138,7 @@ uint32_t CVorn6ClearProcessor::CopyDepths(
         CTemporaryView::OfSamples(state_, source, format), BuildCopyVertices(area, area));
 }
 
-// Beside a separate stencil, the depths of a format of 64 bits take only 32.
+// Copies texels of 64 bits to a destination with a separate stencil, whose depths take only 32.
 uint32_t CVorn6ClearProcessor::SplitWideTexels(const SSlices& destination, const SSlices& source) {
     const SClearRectangle area = GetSamples(destination);
     const uint32_t result =
@@ -159,7 +162,7 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
     if (bits == 64 && !readsApart && writesApart && HaveSameSamples(destination, source)) {
         result = SplitWideTexels(destination, source);
     } else {
-        // Between different numbers of samples the stencil travels with the depths.
+        // Where the two sides differ in their samples, the stencil travels with the depths.
         if (readsApart && !isAlike)
             result = ExpandStencil(source, bits);
         if (Succeeded(result))
@@ -185,7 +188,8 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencilSlice(CResource& destination,
     // The other slices of the destination must not be left with a stale hierarchical depth.
     uint32_t result =
         ResolveDepthSubresource(destination, to.level, EDepthOperation::ResolveHierarchy);
-    // The copy may be skipped; the hierarchical depth is made from the depths all the same.
+    // The GPU may skip a predicated copy; the hierarchical depth is made from the depths all the
+    // same.
     if (Succeeded(result) && isPredicated_)
         result = ResolveDepthSubresource(destination, to.level, EDepthOperation::ResolveDepth);
     if (Succeeded(result))
@@ -233,7 +237,8 @@ uint32_t CVorn6ClearProcessor::CopyTextureToDepth(CResource& destination,
     // The hierarchical depth may go with this view, and whoever copies wants to read the depths.
     if (Succeeded(result))
         result = ResolveDepthSubresource(destination, 0, EDepthOperation::ResolveDepth);
-    // Without one, no resolve writes the depth cache back for a later reader.
+    // A buffer without hierarchical depth gets no resolve, which would write the depth cache back
+    // for a later reader. A flush does that.
     return Succeeded(result) && !destination.GetDepthLevels()
                ? context_.GetCommandTransport()->Flush()
                : result;

@@ -67,7 +67,8 @@ SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent) 
 
 CPrivateClearProcessor::CDrawScope::CDrawScope(CPrivateClearProcessor& processor)
     : state_(processor.state_), record_(state_, processor.record_) {
-    // Its stall parts this operation from the one before, also when both share a switch.
+    // Emitting the target tiling stalls the GPU. That parts this operation from the one before,
+    // also when both share a switch of records.
     state_.GetRecord().dirty.Add(EBlock::TargetTiling);
 }
 
@@ -125,7 +126,7 @@ uint32_t CPrivateClearProcessor::Initialize() {
     return result;
 }
 
-// Where it differs from that of a new record.
+// Sets what all operations share and a new record has otherwise.
 void CPrivateClearProcessor::SetLastingState() {
     const CDrawScope scope(*this);
     for (uint32_t index = 0; index < std::size(kVertexElements); ++index)
@@ -201,7 +202,7 @@ uint32_t CPrivateClearProcessor::DrawSlices(
     const CSurfaceState& view, SRectangleVertices vertices, EClearGeometryShader layers) {
     if (view.IsBuffer())
         return DrawVertices(vertices);
-    // Only the slices of a cube do not count from the view's first.
+    // Slices count from the view's first one, but the faces of a cube from face 0.
     const auto& slices = static_cast<const CSurface1DState&>(view);
     const uint32_t skipped = view.type == EResourceType::Cube ? 0 : slices.firstSlice;
     const uint32_t last = slices.lastSlice - skipped;

@@ -1,5 +1,5 @@
 // How the clear processor draws: one rectangle at a time, in a state record of its own, through a
-// primitive processor of its own. It owns both, and the shaders.
+// primitive processor of its own. It owns the record, the primitive processor and the shaders.
 #pragma once
 
 #include <array>
@@ -20,22 +20,22 @@ struct SClearVertex {
     SFloat4 position;
     // The colour, or the place in the source.
     SFloat4 value;
-    // The first and the last slice, or what else the shaders want.
+    // The first and the last slice, or another pair that the shader asks for.
     std::array<uint32_t, 2> integers;
 };
 static_assert(sizeof(SClearVertex) == 40);
 
-// Right-bottom, left-bottom, left-top.
+// Three corners of a rectangle: right-bottom, left-bottom, left-top.
 using SRectangleVertices = std::array<SClearVertex, 3>;
 
 SRectangleVertices BuildClearVertices(
     const SClearRectangle& rectangle, const SFloat4& color, float depth);
-// The middle of each pixel gets the place in the middle of its part of `from`.
+// Each pixel of `to` gets the place in the middle of its part of `from`.
 SRectangleVertices BuildCopyVertices(const SClearRectangle& to, const SClearRectangle& from);
 SRectangleVertices BuildCubeFaceVertices(const SClearRectangle& to, uint32_t face);
 
 SClearRectangle GetRectangle(SExtent extent);
-// What lies within the extent; NaN counts as 0.
+// The part of the rectangle that lies within the extent; NaN counts as 0.
 SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent);
 inline bool IsEmpty(const SClearRectangle& rectangle) {
     return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
@@ -50,8 +50,8 @@ public:
     SStateRecord* GetSpareRecord() const final { return spareRecord_; }
 
 protected:
-    // While one lives, a record of the processor is current. It begins with nothing bound, tested
-    // or written, and ends so: the record keeps no view alive.
+    // While a CDrawScope lives, the clear processor's own record is current. The record begins with
+    // nothing bound, tested or written, and ends so: it keeps no view alive.
     class CDrawScope {
     public:
         explicit CDrawScope(CPrivateClearProcessor& processor);
@@ -64,7 +64,8 @@ protected:
         const CRecordScope record_;
     };
 
-    // While one lives, the GPU skips no draw: a debt that is noted as settled must be so.
+    // While a CUnpredicatedScope lives, the GPU skips no draw: a resolve that is noted as done must
+    // have happened.
     class CUnpredicatedScope {
     public:
         explicit CUnpredicatedScope(CPrivateClearProcessor& processor);
@@ -80,12 +81,12 @@ protected:
 
     void BindTarget(CSurfaceState& view, SChannelMask channels = {});
     uint32_t DrawVertices(const SRectangleVertices& vertices);
-    // Into each slice of the bound view, through the geometry shader where there are several.
+    // Draws into each slice of the bound view, through the geometry shader where there are several.
     uint32_t DrawSlices(
         const CSurfaceState& view, SRectangleVertices vertices, EClearGeometryShader layers);
     uint32_t WriteClearFlush(uint32_t flags);
     CBatchJournal& GetJournal() const;
-    // Reserves, lets `write` fill the cursor, and gives back the rest.
+    // Reserves room for commands, lets `write` fill it from the cursor on, and gives back the rest.
     template <typename Write>
     uint32_t WriteCommands(uint32_t size, Write write) {
         uint8_t* start = nullptr;
@@ -103,12 +104,13 @@ protected:
     CVorn6PrivateStateProcessor& state_;
     CPublicPrimitiveProcessor* primitives_ = nullptr;
     CClearShaders shaders_;
-    // The GPU may skip the draws, so nothing may be noted as cleared.
+    // True while the GPU may skip the draws, so that nothing may be noted as cleared.
     bool isPredicated_ = false;
 
 private:
     void SetLastingState();
-    // The state, and behind it what `write` adds. Makes room, and tries again, a few times.
+    // Emits the state, and behind it what `write` adds. Where there is no room, makes some and
+    // tries again, a few times.
     template <typename Write>
     uint32_t EmitClearState(uint32_t addedSize, Write write);
     uint32_t Reserve(uint32_t size, uint8_t*& cursor);

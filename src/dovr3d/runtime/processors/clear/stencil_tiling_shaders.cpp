@@ -41,7 +41,7 @@ public:
         il.Emit(FloatToSigned, kPixel, IL::Input(1));
     }
 
-    // Depth and stencil into one texel.
+    // Joins depth and stencil in one texel.
     void WriteMerge(bool isWide) {
         LoadStencil(1);
         LoadTexel(kDepth, kPixel, 0);
@@ -55,13 +55,13 @@ public:
         }
     }
 
-    // The write mask picks the channel.
+    // Writes the stencil into every channel; the write mask picks the right one.
     void WriteExpand() {
         LoadStencil(0);
         il_.Emit(Move, Output(0), kStencil["x"]);
     }
 
-    // The target is the stencil buffer.
+    // Writes the stencil of combined texels into the separate stencil buffer, which is the target.
     void WriteTile(bool isWide) {
         il_.Emit(Move, kFrom, kPixel);
         MoveBits(false);
@@ -86,7 +86,7 @@ private:
         LoadTexel(kStencil, kTo, texture);
     }
 
-    // From kFrom into kTo.
+    // Turns the place in kFrom into that in kTo: from stencil values to bytes, or back.
     void MoveBits(bool toBytes) {
         il_.Emit(ShiftRight, kTo, kFrom, toBytes ? kStencilSquareBits : kByteSquareBits);
         il_.Emit(ShiftLeft, kTo, kTo, toBytes ? kByteSquareBits : kStencilSquareBits);

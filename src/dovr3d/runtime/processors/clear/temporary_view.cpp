@@ -29,8 +29,8 @@ CSurfaceState* MakeView(
     return view;
 }
 
-// Over the same memory, but of another size and with one sample, or as many as `multisampled`,
-// whose alias it is then.
+// A view of the same memory as `source`, but of another size and with one sample. With
+// `multisampled` it has as many samples as that surface, and its resource is an alias of it.
 CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
     SRange<uint32_t> slices, ESurfaceFormat format, CSurface2DResource* multisampled = nullptr) {
     CSurface2DResource* plain = nullptr;
@@ -96,9 +96,9 @@ CTemporaryView CTemporaryView::OfBlocks(CPublicStateProcessor& state, CSurface2D
     ESurfaceFormat format, SExtent blocks) {
     if (surface.sampleCount == 1)
         return {state, MakeView({surface}, blocks, format, EResourceType::Surface2D)};
-    // The state of such a target names its own memory and that of its control data, and nobody
-    // knows which of the two a fast clear marks. An alias of the surface names the control data for
-    // both.
+    // The surface state of a multisampled target names its own memory and that of its control data,
+    // and nobody knows which of the two a fast clear marks. An alias of the surface names the
+    // control data for both.
     format = surface.sampleCount == 4 ? ESurfaceFormat::R8Unorm : ESurfaceFormat::R16G16Snorm;
     return {state, MakePlainView(*surface.GetAuxiliary()->surface, blocks, {}, format, &surface)};
 }

@@ -17,26 +17,27 @@ struct SSlices {
     uint32_t last = first;
 
     static SSlices AllOf(CResource& resource, uint32_t level);
-    // Whether the resource is a surface that has them.
+    // Whether the resource is a surface that has these slices.
     bool Exist() const;
     SSlices Only(uint32_t slice) const { return {resource, level, slice, slice}; }
 };
 
 class CTemporaryView {
 public:
-    // A volume is always seen as one.
+    // A volume is always seen as a volume, whatever `type` says.
     CTemporaryView(CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format,
         EResourceType type = EResourceType::Surface2D);
-    // The samples of a depth buffer lie among each other: this sees each as a pixel of its own.
+    // A depth buffer interleaves the samples of its pixels: this view sees each as a pixel of its
+    // own.
     static CTemporaryView OfSamples(
         CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format);
-    // All memory of a tiled resource as rows of bytes.
+    // Sees all memory of a tiled resource as rows of bytes.
     static CTemporaryView OfBytes(CPublicStateProcessor& state, CSurfaceResource& resource);
-    // What a fast clear or its resolve draws into: the surface, or the control data of its samples,
-    // measured in blocks.
+    // Sees what a fast clear or its resolve draws into: the surface, or the control data of its
+    // samples, measured in blocks.
     static CTemporaryView OfBlocks(CPublicStateProcessor& state, CSurface2DResource& surface,
         ESurfaceFormat format, SExtent blocks);
-    // A range of a buffer view's bytes.
+    // Sees a range of a buffer view's bytes.
     static CTemporaryView OfRange(
         CPublicStateProcessor& state, const CSurfaceState& buffer, uint32_t start, uint32_t size);
 

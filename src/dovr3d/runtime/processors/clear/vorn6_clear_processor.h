@@ -72,12 +72,12 @@ private:
     bool CanFastClear(const CSurface1DState& view) const;
     uint32_t PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level, bool isWhole,
         const SDepthStencilClear& clear);
-    // `before` is what was noted of the level.
+    // `before` is what was noted of the level before this clear.
     uint32_t DrawDepthClear(CSurface1DState& view, const SClearRectangle& rectangle,
         const SDepthStencilClear& clear, const SDepthLevelState& before);
     uint32_t DrawDepthOperation(const SSlices& slices, EDepthOperation operation);
 
-    // The views are bound while it draws; the second source may be null.
+    // Binds the views while it draws; the second source may be null.
     uint32_t DrawCopy(EClearPixelShader shader, const CTemporaryView& target,
         const CTemporaryView& source, const SRectangleVertices& vertices,
         const CTemporaryView* second = nullptr, SChannelMask channels = {});
@@ -85,7 +85,7 @@ private:
         const SClearRectangle& to, const SCopySurface& source, const SClearRectangle& from);
     uint32_t BindCopySampler(EFilter filter);
 
-    // Of one slice each.
+    // Where these take SSlices, each is a single slice.
     uint32_t MergeDepthStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t ExpandStencil(const SSlices& slice, uint32_t bits);
     uint32_t TileStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
@@ -95,7 +95,7 @@ private:
     uint32_t CopyDepthStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t ExpandSeparateStencil(CResource& resource, uint32_t level);
     uint32_t TileSeparateStencil(CResource& resource, uint32_t level);
-    // In stencil values.
+    // Where the slice begins in the separate stencil buffer, in stencil values.
     std::array<uint32_t, 2> GetStencilOrigin(const SSlices& slice) const;
 };
 

@@ -33,7 +33,7 @@ SExtent GetFastClearBlocks(const CSurface2DResource& surface, uint32_t bits) {
     if (surface.sampleCount > 1)
         return {DivideRoundingUp(surface.width, surface.sampleCount == 4 ? 8 : 2),
             DivideRoundingUp(surface.height, 2)};
-    // In pairs.
+    // Blocks of a target with one sample are cleared in pairs.
     const bool isY = surface.tileMode == ETileMode::Y;
     return {2 * DivideRoundingUp(surface.width, (isY ? 4096 : 8192) / bits),
         2 * DivideRoundingUp(surface.height, isY ? 128 : 64)};
@@ -57,12 +57,12 @@ bool CVorn7ClearProcessor::CanFastClear(
     if (!auxiliary || !auxiliary->surface || surface.noAuxiliarySurface || isPredicated_ ||
         GetLevelExtent(view) != extent || ClipRectangle(rectangle, extent) != GetRectangle(extent))
         return false;
-    // By the height in blocks the GPU would look for other slices in the wrong place.
+    // The GPU would look for the other slices in the wrong place, by the height in blocks.
     if (surface.arraySize > 1)
         return false;
 
     if (surface.sampleCount == 1) {
-        // Shaders would not look into the auxiliary surface.
+        // Shaders that read the target would not look into the auxiliary surface.
         constexpr uint32_t kSeenByShaders =
             ResourceUsage::kShaderRead | ResourceUsage::kComputeWrite | ResourceUsage::kPixelWrite;
         return std::has_single_bit(view.bitsPerElement) &&
@@ -82,20 +82,20 @@ uint32_t CVorn7ClearProcessor::DrawColorOperation(
     BindTarget(*view);
     state_.SetPrimitiveTopology(EPrimitiveTopology::TiledRectangleList);
     state_.SetColorOperation(operation);
-    // Control data have room for no other.
+    // Control data have room for no other sample than the first.
     state_.SetSampleMask(1);
     if (operation == EColorOperation::Resolve)
         state_.RequestStall();
     uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
     if (Succeeded(result))
         result = DrawVertices(BuildCopyVertices(GetRectangle(blocks), {}));
-    // Ordinary draws, which come next, write the target in another way.
+    // Ordinary draws, which come next, write the target in another way, so the cache is emptied.
     return Succeeded(result) ? WriteClearFlush(FlushFlags::kRenderTargetCache) : result;
 }
 
 uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits) {
     auto& surface = static_cast<CSurface2DResource&>(*view.resource);
-    // The draw's surface state is made from the record.
+    // The record is changed before the draw, whose surface state is made from it.
     CJournaled<SFastClear>& fastClear = surface.GetAuxiliary()->fastClear;
     const SFastClear before = *fastClear;
     const bool hasSamples = surface.sampleCount > 1;
@@ -116,7 +116,8 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     return result;
 }
 
-// A draw through the geometry stage would go past the control data, and leave it as it was.
+// A draw into several slices through the geometry stage would go past the control data, and leave
+// them as they were.
 bool CVorn7ClearProcessor::MustClearSliceBySlice(const CSurfaceState& view) const {
     if (view.type != EResourceType::Surface2D || !view.resource)
         return false;
@@ -180,7 +181,7 @@ uint32_t CVorn7ClearProcessor::ClearViewRawValues(CSurfaceState& view, const SCo
         return kInvalidRequest;
     uint32_t result = kSuccess;
     if (view.IsBuffer()) {
-        // A target is no wider than so much: a longer buffer is drawn piece by piece.
+        // Targets have a greatest width: a longer buffer is drawn piece by piece.
         const uint32_t piece =
             state_.GetCapabilities().maxTargetWidth * GetBitsPerElement(format) / 8;
         uint64_t size = static_cast<const CBufferState&>(view).extent;

@@ -13,11 +13,11 @@
 
 namespace Dovr3D {
 
-// Consecutive values of the result, each the growth of one word of the report.
+// Consecutive values of a query's result, each the growth of one word of the counter report.
 struct SCounterRun {
     uint32_t firstValue;
     uint32_t firstWord;
-    uint32_t lastWord; // may lie before the first
+    uint32_t lastWord; // before firstWord where the words run backwards
 };
 
 struct SCounterLayout {
@@ -26,14 +26,15 @@ struct SCounterLayout {
     uint32_t ticksPerCount;
     uint64_t timeUnitsPerSecond;
     std::span<const SCounterRun> runs;
-    // Where the two counters stand that are no part of a report, and the bits that the second has
-    // below its count.
+    // The place in the result of the two counters that are no part of a report, and the number of
+    // bits that the second counter has below its count.
     uint32_t wideValues;
     uint32_t secondWideShift;
-    // Behind the counters: whether the clock changed and how fast it ran.
+    // The place in the result of two values about the clock: whether it changed, and how fast it
+    // ran.
     uint32_t clockValues;
 
-    // The block begins with the two reports.
+    // Offsets in the query's block, which begins with the two reports.
     uint32_t ClockField(bool isEnd) const { return 2 * reportSize + 8 * isEnd; }
     uint32_t HeadField() const { return 2 * reportSize + 16; }
     uint32_t TailField() const { return HeadField() + 8; }
@@ -50,7 +51,7 @@ constexpr SCounterRun kVorn7Runs[] = {
 
 constexpr SCounterLayout kVorn6Layout = {192, 13, 8, 1'000'000, kVorn6Runs, 23, 0, 41};
 constexpr SCounterLayout kVorn7Layout = {256, 21, 1, 1'000'000'000, kVorn7Runs, 46, 4, 64};
-// Generation 7 also tells which interval of how many it is.
+// The value in which generation 7 also tells which interval this is, and of how many.
 constexpr uint32_t kIntervalValue = 66;
 
 constexpr uint32_t kClockRegister = 0x2094;
@@ -90,7 +91,8 @@ CCounterSetQuery::CCounterSetQuery(CPublicQueryProcessor& processor, EQueryType 
         stream_ = CounterStream::Create();
 }
 
-// The kernel-mode driver sets the counters up at once, so what counts on another set must be gone.
+// The kernel-mode driver sets the counters up at once, so work that uses another set of them must
+// have been submitted before.
 uint32_t CCounterSetQuery::ApplyCounterSelection() {
     SCounterSelection& selection = processor_.GetCounterSelection();
     const CPrivateResourceManager& resources = *GetContext().GetResourceManager();
@@ -158,7 +160,7 @@ uint32_t CCounterSetQuery::Read(UQueryResult& result) {
     }
     const uint8_t* begin = step.previous ? step.previous : GetMemory();
     const uint8_t* end = step.current ? step.current : GetMemory() + layout_.reportSize;
-    // The ring's first report may be older than the query.
+    // The ring's first report may be older than the query, and ends no interval then.
     if (step.isFirst && ReadWord<uint64_t>(begin, kTimeWord) > ReadWord<uint64_t>(end, kTimeWord))
         return kSuccess;
 

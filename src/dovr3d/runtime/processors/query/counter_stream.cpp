@@ -50,7 +50,7 @@ static_assert(sizeof(SCounterEscape) == 120);
 static_assert(offsetof(SCounterEscape, status) == 32 && offsetof(SCounterEscape, bufferSize) == 48);
 static_assert(offsetof(SCounterEscape, mapping) == 92);
 
-// What a configuration's streamProgram begins with.
+// The beginning of a configuration's streamProgram.
 struct SStreamProgram {
     uint32_t bufferMarker;
     SRegisterPair buffer[3];
@@ -117,7 +117,7 @@ CounterStream::~CounterStream() {
     SetCounterStreamEnable(false);
 }
 
-// A process that has ended may have left it on.
+// The operation answers Busy when a process that has ended left it switched on.
 bool CounterStream::SwitchOn(EStatus (CounterStream::*operation)(bool)) {
     EStatus status = (this->*operation)(true);
     if (status == EStatus::Busy) {

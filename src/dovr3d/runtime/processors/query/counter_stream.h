@@ -12,8 +12,8 @@
 
 namespace Dovr3D {
 
-// The reports between two positions of a ring, pair by pair: the first alone, each with the one
-// before it, the last alone, and then from the start again.
+// Steps through the reports between two positions of a ring, pair by pair: the first alone, each
+// with the one before it, the last alone, and then from the start again.
 class CReportWindow {
 public:
     static constexpr uint32_t kLargestReport = 256;
@@ -24,18 +24,19 @@ public:
         uint32_t size = 0;
     };
     struct SStep {
-        // Null before the first report and behind the last.
+        // `previous` is null before the first report, `current` behind the last.
         const uint8_t* previous = nullptr;
         const uint8_t* current = nullptr;
         uint32_t index = 0; // from 1
         uint32_t count = 0;
-        // The first of several, and none has been lost.
+        // Whether this is the first of several steps, and no report has been lost.
         bool isFirst = false;
     };
 
     void Restart() { consumed_ = count_ = 0; }
-    // Head and tail are graphics addresses, and count when the window is opened. Nothing when they
-    // lie before the ring. The reports hold until the next call.
+    // Head and tail are graphics addresses, which count only when the window is opened: by the
+    // first call, or after the last step. Answers nothing when they lie before the ring. The
+    // reports are valid until the next call.
     std::optional<SStep> ReadCounterReports(
         const SRing& ring, uint32_t head, uint32_t tail, bool hasWrapped, uint32_t reportSize);
 
@@ -46,18 +47,19 @@ private:
     uint32_t reportSize_ = 0;
     uint32_t count_ = 0;
     uint32_t consumed_ = 0;
-    // For the one report that straddles the end of the ring.
+    // Holds the one report that straddles the end of the ring.
     uint8_t scratch_[kLargestReport];
 };
 
-// Has the kernel-mode driver keep the unit switched on and the ring mapped for as long as it lives.
+// While a CounterStream lives, the kernel-mode driver keeps the counter unit switched on and the
+// ring mapped.
 class CounterStream final : public Ktl::CObject<CAllocator> {
 public:
     // Null when anything fails.
     static CounterStream* Create();
     ~CounterStream() override;
 
-    // Whether the unit reports by its timer; else a trigger makes it.
+    // Whether the unit's timer makes the reports; else a trigger does.
     bool IsTimed() const { return sampling_.state == ESamplingState::Running; }
     // What the timer adds to the unit's control register.
     uint32_t GetTimerControl() const { return IsTimed() ? sampling_.shift << 6 | 0x20 : 0; }

@@ -22,7 +22,7 @@ bool Copy(SCapturedKernel& kernel, const uint8_t* code, uint32_t startAddress, u
     return copy;
 }
 
-// Not constant: reading the code in one piece joins its chunks.
+// Casts the constness away, because reading the code in one piece joins its chunks.
 auto& GetBinary(const CVorn6KernelProgram& program) {
     return const_cast<CVorn6KernelProgram&>(program).GetKernelBinary();
 }

@@ -16,7 +16,7 @@ struct SCapturedKernel {
 };
 static_assert(sizeof(SCapturedKernel) == 16);
 
-// As the tool reads it, on every generation.
+// The captured kernels in the form that the tool reads, on every generation.
 struct SCapturedKernels {
     SCapturedKernel vertex;
     SCapturedKernel hull;
@@ -28,14 +28,14 @@ struct SCapturedKernels {
 };
 static_assert(sizeof(SCapturedKernels) == 160 && offsetof(SCapturedKernels, geometry) == 48);
 
-// It owns the copies.
+// Copies the kernels and owns the copies.
 class CKernelCapture {
 public:
     CKernelCapture() = default;
     CKernelCapture(const CKernelCapture&) = delete;
     ~CKernelCapture() { Clear(); }
 
-    // Of the programs of the last validation. Answers a result word.
+    // Copies the kernels that the last validation chose. Answers a result word.
     uint32_t Capture(CContext& context);
     const SCapturedKernels& GetKernels() const { return kernels_; }
 

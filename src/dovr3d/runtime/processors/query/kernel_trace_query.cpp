@@ -143,7 +143,8 @@ uint32_t DispatchKernelTrace(
     if (!shader)
         return kSuccess;
 
-    // In a record of its own, so that the application's state stays as it is.
+    // The trace's own kernel is dispatched with a spare record, so that the application's state
+    // stays as it is.
     SStateRecord* previous = state.GetCurrentRecord();
     SStateRecord* spare = context.GetClearProcessor()->GetSpareRecord();
     state.SetCurrentRecord(spare);

@@ -1,4 +1,4 @@
-// Collects the records that instrumented kernels write, one for each thread. From generation 7 on.
+// Collects the records that instrumented kernels write, one for each thread, from generation 7 on.
 #pragma once
 
 #include "dovr3d/runtime/processors/query/private_query.h"
@@ -9,7 +9,8 @@ class CJournalResource;
 class CPrivateResource;
 class CSurfaceState;
 
-// It owns the buffer of the records with its view, and the buffer into which their number is copied.
+// The query owns the buffer of the records with its view, and the buffer into which their number is
+// copied.
 class CKernelTraceQuery final : public CPrivateQuery {
 public:
     explicit CKernelTraceQuery(CPublicQueryProcessor& processor)

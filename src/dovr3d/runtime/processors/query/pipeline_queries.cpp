@@ -20,7 +20,7 @@ using V6HDL::EPredicateCombination;
 using V6HDL::EPredicateComparison;
 using V6HDL::EPredicateLoad;
 
-// The block of a query with one value at each end.
+// Offsets in the block of a query that stores one value at its beginning and one at its end.
 constexpr uint32_t kBeginValue = 0;
 constexpr uint32_t kEndValue = 8;
 constexpr uint32_t kTwoValues = 16;
@@ -32,20 +32,21 @@ constexpr uint64_t kTimestampMask = (uint64_t{1} << 36) - 1;
 
 // Every counter is two registers.
 constexpr uint32_t kCounterSize = sizeof(uint64_t);
-constexpr uint32_t kHullInvocationsRegister = 0x2300; // then the domain stage's
-constexpr uint32_t kInputVerticesRegister = 0x2310;   // then up to the pixel stage's
+constexpr uint32_t kHullInvocationsRegister = 0x2300; // the domain stage's follows
+constexpr uint32_t kInputVerticesRegister = 0x2310;   // the others follow, up to the pixel stage's
 constexpr uint32_t kComputeInvocationsRegister = 0x2290;
 constexpr uint32_t kTessellationCounters = 2;
 constexpr uint32_t kCommonCounters = 8;
 
 constexpr uint32_t kVorn6PrimitivesWrittenRegister = 0x2288;
 constexpr uint32_t kVorn6StorageNeededRegister = 0x2280;
-// A counter for each stream.
+// Generation 7 has these two counters for each stream.
 constexpr uint32_t kVorn7PrimitivesWrittenRegister = 0x5200;
 constexpr uint32_t kVorn7StorageNeededRegister = 0x5240;
 constexpr uint32_t kStreamCount = 4;
 
-// A stream's part of the block: its statistics at the beginning and at the end.
+// Offsets in a stream's part of the block, which holds the statistics at the beginning and at the
+// end.
 constexpr uint32_t kWritten = offsetof(SStreamStatistics, primitivesWritten);
 constexpr uint32_t kNeeded = offsetof(SStreamStatistics, storageNeeded);
 constexpr uint32_t kStreamEnd = sizeof(SStreamStatistics);
@@ -173,8 +174,8 @@ uint32_t CTimestampRateQuery::End() {
     return EndSpan([](CQueryWriter& writer) { SaveTimestamp(writer, kEndValue); });
 }
 
-// The stamps count at one rate, whatever the GPU's own clock does; but one that was lost still
-// tells an earlier time.
+// Time stamps count at one rate, whatever the GPU's own clock does. But a stamp that was lost with
+// its batch still tells an earlier time, so the stamps cannot be compared then.
 uint32_t CTimestampRateQuery::Read(UQueryResult& result) {
     result.rate = {CTimestampExtender::kFrequency, !IsWhole()};
     return kSuccess;

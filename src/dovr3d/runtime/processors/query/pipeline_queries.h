@@ -1,4 +1,4 @@
-// The queries that applications have: each has the GPU store a value at its end, or the same ones
+// The queries that applications have: the GPU stores a value at a query's end, or the same values
 // at its beginning and its end.
 #pragma once
 
@@ -20,8 +20,8 @@ public:
     uint32_t Read(UQueryResult& result) override;
 };
 
-// One that tells what has happened between its beginning and its end. If a batch from in between
-// was lost, it knows nothing, and must say so.
+// A query that tells what has happened between its beginning and its end. If a batch from in
+// between was lost, the query knows nothing, and must say so.
 class CSpanQuery : public CPrivateQuery, public Ktl::CChained<CSpanQuery> {
 public:
     CSpanQuery(CPublicQueryProcessor& processor, EQueryType type, uint32_t blockSize);
@@ -48,12 +48,12 @@ protected:
 
 private:
     bool isRunning_ = false;
-    // Another thread may read it.
+    // Whether no batch was lost. Another thread may read it.
     std::atomic<bool> isWhole_ = true;
 };
 
-// Programs leave out what it says cannot be seen. So one that knows nothing answers the largest
-// count.
+// Programs leave out what an occlusion query says cannot be seen. So a query that lost a batch
+// answers the largest count.
 class COcclusionQuery final : public CSpanQuery {
 public:
     COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
@@ -81,7 +81,7 @@ private:
     std::optional<uint64_t> extended_;
 };
 
-// Tells whether the stamps that were taken meanwhile can be compared.
+// Tells whether the time stamps from between its beginning and its end can be compared.
 class CTimestampRateQuery final : public CSpanQuery {
 public:
     explicit CTimestampRateQuery(CPublicQueryProcessor& processor);
@@ -91,7 +91,7 @@ public:
     uint32_t Read(UQueryResult& result) override;
 };
 
-// All 0 when it knows nothing.
+// Answers zeros when a batch from between its beginning and its end was lost.
 class CPipelineStatisticsQuery final : public CSpanQuery {
 public:
     explicit CPipelineStatisticsQuery(CPublicQueryProcessor& processor);
@@ -105,7 +105,8 @@ private:
     void SaveCounters(CQueryWriter& writer, uint32_t field) const;
 };
 
-// Generation 6 has one stream, whichever the type names.
+// Tells what stream output has written, or whether it has overflowed. Generation 6 has one stream,
+// whichever the type names.
 class CStreamOutputQuery final : public CPrivateQuery {
 public:
     CStreamOutputQuery(CPublicQueryProcessor& processor, EQueryType type);
@@ -118,7 +119,7 @@ public:
 private:
     bool IsPredicate() const { return (GetType() - EQueryType::AnyStreamOverflow) % 2 == 0; }
     uint32_t GetStreamCount() const;
-    // Of the n-th stream that the query watches.
+    // Saves the counters of the n-th stream that the query watches.
     void SaveCounters(CQueryWriter& writer, uint32_t nth, uint32_t field) const;
 };
 

@@ -11,7 +11,7 @@ namespace Dovr3D {
 
 namespace {
 
-// What a counter report needs.
+// The alignment that a counter report needs.
 constexpr uint32_t kBlockAlignment = 64;
 
 } // namespace

@@ -16,39 +16,41 @@ class CGraphicsHeapBlock;
 class CPublicQueryProcessor;
 class CQueryWriter;
 
-// It owns the block of graphics memory into which the GPU writes, and knows the commands that make
-// it do so and what the values mean. Finding room for the commands and waiting for them it leaves
-// to the processor. By itself it is a query that succeeds without doing anything.
+// A query owns the block of graphics memory into which the GPU writes, and knows the commands that
+// make it do so and what the values mean. Finding room for the commands and waiting for them it
+// leaves to the processor. This base class by itself is a query that succeeds without doing
+// anything.
 class CPrivateQuery : public Ktl::CObject<CAllocator> {
 public:
     CPrivateQuery(CPublicQueryProcessor& processor, EQueryType type, uint32_t blockSize = 0)
         : processor_(processor), type_(type), blockSize_(blockSize) {}
     ~CPrivateQuery() override;
-    // kOutOfTransientMemory without a block.
+    // Answers kOutOfTransientMemory when there is no room for the block.
     virtual uint32_t Initialize();
 
     EQueryType GetType() const { return type_; }
-    // Null for a kind that needs none, and in a deferred context.
+    // Null for a kind of query that needs no block, and in a deferred context.
     CGraphicsHeapBlock* GetBlock() const { return block_; }
 
-    // ---- For the processor. After a failure each may be called again.
+    // ---- For the query processor, which may call each of these again after a failure.
 
     virtual uint32_t Begin() { return kSuccess; }
     virtual uint32_t End() { return kSuccess; }
     // Makes the hardware's predicate what the query found, or the opposite.
     virtual uint32_t SetPredicate(bool /*isInverted*/) { return kInvalidRequest; }
-    // Once the GPU has passed the end.
+    // Reads the result, once the GPU has passed the query's end.
     virtual uint32_t Read(UQueryResult&) { return kSuccess; }
     virtual bool HasCounterStream() const { return false; }
 
-    // Of the last end; 0 before the first.
+    // The number of the work with the query's last end; 0 before the first.
     uint64_t GetSequence() const { return sequence_; }
 
 protected:
     CContext& GetContext() const;
     bool IsGeneration7() const;
 
-    // `commands` takes a CQueryWriter. An end is stamped with the number of the work so far.
+    // `commands` is called with a CQueryWriter and writes the query's commands. WriteEnd also
+    // stamps the query with the number of the current work.
     template <class Commands>
     uint32_t Write(const Commands& commands) {
         return Write(commands, false);
@@ -87,7 +89,7 @@ private:
     uint64_t sequence_ = 0;
 };
 
-// Of a type that nobody serves.
+// A query of a type that the driver doesn't serve.
 class CUnsupportedQuery : public CPrivateQuery {
 public:
     using CPrivateQuery::CPrivateQuery;

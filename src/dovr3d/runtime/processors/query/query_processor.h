@@ -1,8 +1,8 @@
 // Runs the queries of one context, on every generation.
 //
-// It owns the heap of their result blocks and what the queries of one kind have in common, and
-// hands out queries, which are destroyed before it. Begin, end and predicate write commands: after
-// kOutOfBatchSpace the caller flushes and asks again.
+// The processor owns the heap of the result blocks and what the queries of one kind have in common,
+// and hands out queries, which are destroyed before it. Begin, end and predicate write commands:
+// after kOutOfBatchSpace the caller flushes and asks again.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ class CSpanQuery;
 
 enum class EQueryWait : uint32_t {
     Poll,
-    // These two answer kOutOfBatchSpace while the end has not been submitted.
+    // PollSubmitted and Wait answer kOutOfBatchSpace while the query's end has not been submitted.
     PollSubmitted,
     Wait,
 };
@@ -35,7 +35,7 @@ struct SCounterSelection {
 
 class CPublicQueryProcessor final : public Ktl::CObject<CAllocator> {
 public:
-    // No result yet: neither success nor a reason.
+    // The answer while there is no result yet: neither success nor a reason for a failure.
     static constexpr uint32_t kStillRunning = 0;
 
     static uint32_t Create(CContext& context, CPublicQueryProcessor*& out);
@@ -43,7 +43,8 @@ public:
     ~CPublicQueryProcessor() override;
     uint32_t Initialize();
 
-    // Null when memory ran out. A type that is not served makes a query that says so when used.
+    // Null when memory ran out. For a type that is not served it makes a query that fails when
+    // used.
     CPrivateQuery* CreateQuery(EQueryType type);
     CPrivateQuery* CreateQuery(const CPrivateQuery& source);
     void DestroyQuery(CPrivateQuery*& query);
@@ -51,31 +52,32 @@ public:
     uint32_t BeginQuery(CPrivateQuery& query);
     uint32_t EndQuery(CPrivateQuery& query);
     uint32_t GetQueryData(CPrivateQuery& query, EQueryWait wait, UQueryResult& result);
-    // The hardware's predicate becomes true when no sample passed, or no stream overflowed; with
+    // Makes the hardware's predicate true when no sample passed, or no stream overflowed; with
     // `value` false the other way round. Generation 6 has no predicate and writes nothing.
     uint32_t WritePredicate(CPrivateQuery& query, bool value);
 
-    // What was written since the last submission will never run.
+    // Tells the queries that what was written since the last submission will never run.
     void OnBatchLost();
 
-    // The blocks are mapped from the start; while they aren't, no result can be read. False when a
-    // page refuses.
+    // Map and unmap the blocks of the results. They are mapped from the start; while they aren't,
+    // no result can be read. False when a page refuses.
     bool MapResults();
     bool UnmapResults(); // No caller reaches this.
 
     bool IsGeneration7Processor() const;
-    // The tools' types that this generation has, whether or not its counters can be used.
+    // The types of a performance tool's queries that this generation has, whether or not its
+    // counters can be used.
     std::span<const EQueryType> GetCounterTypes() const;
     bool IsPerfCounterTypeSupported(EQueryType type) const;
 
     // ---- For the queries
 
     CContext& GetContext() const { return context_; }
-    // Null in a deferred context.
+    // The heap of the result blocks. Null in a deferred context.
     CGraphicsHeapManager* GetHeap() const { return heap_; }
     CTimestampExtender& GetTimestampExtender() { return timestamps_; }
     SCounterSelection& GetCounterSelection() { return counters_; }
-    // The first of those that there are, each of which knows the next.
+    // The first of the span queries that exist, each of which knows the next.
     CSpanQuery*& GetSpanQueries() { return spanQueries_; }
 
 private:

@@ -15,13 +15,13 @@ enum class EQueryType : uint32_t {
     PipelineStatistics = 6,
     StreamStatistics = 7, // of stream 0
     AnyStreamOverflow = 8,
-    // These two again for each further stream.
+    // The streams 1 to 3 have such a pair, too.
     Stream0Statistics = 9,
     Stream0Overflow = 10,
     Stream3Overflow = 16,
-    // Of hardware older than generation 6.
+    // The counters of hardware older than generation 6.
     LegacyCounters = 17,
-    // Each followed by the sets 1 to 3.
+    // Each is the counter set 0; the sets 1 to 3 follow.
     Vorn6Counters = 18,
     Vorn7Counters = 22,
     KernelTrace = 26,
@@ -64,7 +64,7 @@ struct SStreamStatistics {
     uint64_t storageNeeded;
 };
 
-// The elapsed time comes first; what the others count depends on the set.
+// The elapsed time comes first; what the other values count depends on the counter set.
 using CCounterValues = std::array<uint64_t, 67>;
 
 struct SKernelTraceResult {
@@ -79,7 +79,7 @@ struct SOverrideResult {
     uint32_t limits[14];
 };
 
-// The member is the type's.
+// A query's result. Its type decides which member is valid.
 union UQueryResult {
     CCounterValues counters;
     bool isComplete;

@@ -18,18 +18,18 @@ public:
     void StartWriting(uint8_t* cursor, uint32_t allocationIndex, uint64_t blockAddress);
     uint8_t* GetCursor() const { return cursor_; }
 
-    // Both with FlushFlags.
+    // `flags` are FlushFlags.
     void Flush(uint32_t flags = FlushFlags::kEverything);
     void FlushAndWrite(uint32_t flags, EPostSync value, uint32_t field);
     void Store(uint32_t field, uint64_t value);
     void SetRegister(uint32_t reg, uint32_t value);
-    // Consecutive registers into consecutive words.
+    // Saves consecutive registers in consecutive words.
     void SaveRegisters(uint32_t field, uint32_t firstRegister, uint32_t count);
     void SaveCounterReport(uint32_t field);
-    // Of the 64-bit values in the two fields.
+    // Sets the predicate by comparing the 64-bit values in two fields.
     void Compare(uint32_t left, uint32_t right, V6HDL::EPredicateLoad load,
         V6HDL::EPredicateCombination combination, V6HDL::EPredicateComparison comparison);
-    // Ends the commands of a query's end.
+    // Ends the commands that a query writes at its end, with a flush.
     void Stamp();
 
 private:

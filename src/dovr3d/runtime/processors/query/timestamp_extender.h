@@ -13,7 +13,7 @@ public:
     static constexpr uint64_t kPeriod = 1 << 29;
     static constexpr uint64_t kFrequency = 12'500'000;
 
-    // With the clock of the moment when the stamp was asked for.
+    // `clock` is the processor's clock at the moment when the stamp was asked for.
     constexpr uint64_t Extend(uint64_t stamp, uint64_t clock, uint64_t clockFrequency) {
         const uint64_t ticks = ConvertClock(clock, std::max<uint64_t>(clockFrequency, 1));
         const uint64_t earliest = last_ + (ticks - lastTicks_) - kPeriod / 2;

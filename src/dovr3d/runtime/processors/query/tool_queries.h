@@ -6,8 +6,8 @@
 
 namespace Dovr3D {
 
-// Between its beginning and its end, the overrides are in force that the tool had set when the query
-// was made.
+// Between the beginning and the end of this query, the overrides are in force that the tool had set
+// when the query was made.
 class COverrideQuery final : public CPrivateQuery {
 public:
     COverrideQuery(CPublicQueryProcessor& processor, EQueryType type);

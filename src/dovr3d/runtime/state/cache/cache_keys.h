@@ -1,5 +1,5 @@
-// The keys of the caches that hold no stage's program. Those that programs are compiled for are the
-// compiler's: decomposers/kernel_keys.h.
+// The keys of the caches that hold no stage's program. The keys that programs are compiled for are
+// the compiler's: decomposers/kernel_keys.h.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace Dovr3D {
 
-// There is one such program for each generation: the key is always zero.
+// The system kernel's program depends on the generation alone: the key is always zero.
 struct SVorn6SystemInstructionKernelProgramCacheKey {
     uint32_t unused[2] = {};
 };

@@ -10,7 +10,7 @@ namespace Dovr3D {
 
 class CVorn6KernelProgramCacheData final : public CPrivateStateCacheData {
 public:
-    // For the key of any stage.
+    // Works for the key of any stage.
     template <class Key>
     static uint32_t Create(Owner& owner, const Key& key, CVorn6KernelProgramCacheData*& out);
     // An entry that shares the other's program and has a copy of its own in the heap.
@@ -29,7 +29,7 @@ public:
 
     uint32_t Upload() override;
 
-    // Of the class that belongs to the key's stage.
+    // The program is of the class that belongs to the key's stage.
     CVorn6KernelProgram& GetProgram() const { return *program_; }
 
 private:

@@ -20,7 +20,8 @@ uint32_t AddSamplers(const SStageState& stage, SKey& key) {
         if (!sampler ||
             (sampler->colorKeyEnable && sampler->colorKeyMode > EColorKeyMode::Transparent))
             return kInvalidRequest;
-        // The sampler makes texels transparent by itself.
+        // Transparent needs no code in the kernel: the sampler makes the texels transparent by
+        // itself.
         if (sampler->colorKeyEnable && sampler->colorKeyMode != EColorKeyMode::Transparent) {
             key.chromaKeySamplers |= 1u << slot;
             key.chromaKeyIndices |= static_cast<uint32_t>(sampler->colorKeyMode) << 2 * slot;
@@ -49,7 +50,8 @@ struct SComponent {
     uint32_t component = 0;
 };
 
-// Fog in the secondary colour is its w, and needs a register that is that colour as a whole.
+// Finds the component that brings the fog. In the secondary colour that is w, and only a register
+// that holds the whole colour will do.
 template <class Declarations>
 std::optional<SComponent> FindFogComponent(const Declarations& declarations, EShaderUsage usage) {
     for (const uint32_t reg : declarations.GetDeclaredIndices()) {
@@ -66,11 +68,13 @@ std::optional<SComponent> FindFogComponent(const Declarations& declarations, ESh
     return std::nullopt;
 }
 
-// False when nothing has the usage. What the shader does not read becomes one more input.
+// Has the key say which input brings the fog: one of the shader's own, or one more that is added
+// for it. False when neither the shader nor the vertices have the usage.
 bool FindFogSource(const SStateRecord& record, EShaderUsage usage, SKey& key) {
     const CShaderInputDecl& inputs = key.shader->GetData().inputs;
     std::optional<SComponent> source;
-    // An input is flat as a whole, and fog never is.
+    // A secondary colour that is flat cannot bring the fog: an input is flat as a whole, and fog
+    // never is.
     if (usage != EShaderUsage::SecondaryColor ||
         record.attributes.colorInterpolation != EInterpolationMode::Constant)
         source = FindFogComponent(inputs, usage);
@@ -107,13 +111,15 @@ void AddFog(const SStateRecord& record, SKey& key) {
 
 // ---- Samplers that the kernel knows more of
 
-// A shader gets one such kernel only, for the first set of samplers that it meets without levels.
+// A shader gets only one kernel for samplers without levels: for the first set of such samplers
+// that it meets.
 void AddSamplersWithoutMips(const SStageState& stage, SKey& key) {
     SShaderData& shader = stage.shader->GetData();
     uint16_t withoutMips = 0;
     for (const uint32_t slot : shader.samplers.GetDeclaredIndices()) {
         const CSamplerState& sampler = *stage.samplers[slot];
-        // A level that the shader states also chooses between the two filters.
+        // A level that the shader states also chooses between the magnifying and the minifying
+        // filter.
         if (sampler.magFilter == sampler.minFilter &&
             (sampler.lodMax < 1 || sampler.lodMin == sampler.lodMax ||
                 sampler.mipFilter == EMipFilter::None))
@@ -146,7 +152,7 @@ SSamplerSpecialization PrepareSamplerSpecialization(
     }
 
     const CSamplerState* sampler = stage.samplers[info.shadowSampler];
-    // Where there is nothing to compare, the sampler serves.
+    // Without a comparison the sampler does all the work.
     if (!sampler || !CVorn6PixelShaderKernelProgram::IsComparison(sampler->compareFunction))
         return {};
     SSamplerSpecialization specialization{

@@ -9,8 +9,8 @@
 
 namespace Dovr3D {
 
-// Fills a new key for the record's pixel shader, which must be bound. 2 when a sampler that the
-// shader declares is not.
+// Fills a new key for the record's pixel shader, which must be bound. kInvalidRequest when a
+// sampler that the shader declares is not bound.
 uint32_t PreparePixelKey(const SStateRecord& record, const CAdapterFlags& adapter,
     SVorn6PixelShaderKernelProgramCacheKey& key);
 

@@ -22,11 +22,11 @@ public:
     ~CResourceStateCacheData() override;
     uint32_t Initialize();
 
-    // It has no part in a heap.
+    // The buffer has no part in a heap.
     bool IsEvicted() const override { return false; }
     uint32_t Upload() override { return kSuccess; }
 
-    // Null for a size of 0.
+    // The view of the buffer; null for a size of 0.
     CSurfaceState* GetView() const { return view_; }
 
 private:

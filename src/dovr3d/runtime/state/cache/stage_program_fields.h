@@ -1,5 +1,5 @@
-// The fields that the commands of all stages before the rasterizer take from their programs alike.
-// A stage without a program gets the idle values.
+// The fields that the commands of all stages before the rasterizer take from their programs in the
+// same way. A stage without a program gets the idle values.
 #pragma once
 
 #include "dovr3d/compiler/kernels/programs/kernel_program.h"

@@ -43,7 +43,8 @@ uint32_t CVorn6StateProcessorCache::ApplyGeometryProgramState() {
     const SGeometryDispatch dispatch = program ? program->GetDispatch() : SGeometryDispatch{};
     auto& stage = record.Edit(EBlock::GeometryStage, record.image.vorn6.geometryStage);
     SetProgramFields(stage, program, owner_);
-    // The kernel and what it reads depend on the topology: with a program the processor sets them.
+    // With a program, the state processor sets the kernel and what it reads, as both depend on the
+    // topology.
     if (!program) {
         SetKernel(stage, 0);
         SetUrbRead(stage, nullptr, {}, {});

@@ -4,8 +4,8 @@
 // The cache holds the one reference to each entry; what it hands out is valid until the entry is
 // removed. Keys are hashed and compared as plain words. Nothing limits the number of entries.
 //
-// It also remembers what was refused, which stays so: to compile a long shader in vain at each of
-// its draws would bring an application to a halt.
+// The cache also remembers the keys for which no entry could be made, and refuses them from then
+// on: to compile a long shader in vain at each of its draws would bring an application to a halt.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,7 @@ public:
     CStateCache(const CStateCache&) = delete;
     CStateCache& operator=(const CStateCache&) = delete;
 
-    // On failure the entry is null. One that could not be uploaded stays and is tried again.
+    // On failure `entry` is null. An entry that could not be uploaded stays and is tried again.
     uint32_t GetOrCreate(const Key& key, Data*& entry) {
         uint32_t result = Insert(key, entry);
         if (Succeeded(result))
@@ -41,7 +41,7 @@ public:
         return result;
     }
 
-    // Makes the entry ahead of its use, which will upload it.
+    // Makes the entry ahead of its first use, which then uploads it.
     uint32_t Insert(const Key& key, Data*& entry) {
         const typename CTable::CHashKey hashKey(key);
         if (table_.Get(hashKey, entry))
@@ -54,7 +54,7 @@ public:
         return kOutOfMemory;
     }
 
-    // For an entry that was found otherwise than by its key.
+    // Uploads an entry that was found otherwise than by its key, and notes its use.
     uint32_t Use(Data& entry) {
         const uint32_t result = entry.IsEvicted() ? entry.Upload() : kSuccess;
         if (Succeeded(result))

@@ -19,7 +19,7 @@ public:
 
     ~CPrivateStateCacheData() override { Evict(); }
 
-    // Whether it must be uploaded before it is used.
+    // Whether the entry must be uploaded before it is used.
     virtual bool IsEvicted() const { return !block_ || block_->IsStale(); }
     virtual uint32_t Upload() = 0;
     void Evict();
@@ -33,7 +33,7 @@ public:
 protected:
     explicit CPrivateStateCacheData(CStateProcessorCache& owner) : owner_(owner) {}
 
-    // Takes a new block in place of the old one. Without contents it is filled with zeros.
+    // Takes a new block in place of the old one. Without `contents` the block is filled with zeros.
     uint32_t FillBlock(const uint8_t* contents, uint32_t size, uint32_t alignment);
 
     CStateProcessorCache& owner_;

@@ -89,7 +89,7 @@ void CVorn6StateProcessorCache::OnStreamOutputDestroyed(CStreamOutput& streamOut
 
 void CVorn6StateProcessorCache::ForgetProgram(EShaderStage stage) {
     Current(stage) = nullptr;
-    // The records may go before the cache.
+    // The records may be gone before the cache is.
     if (SStateRecord* record = owner_.GetCurrentRecord())
         record->derive.Add(Nth(EDerive::Kernel, stage));
 }
@@ -209,7 +209,7 @@ uint32_t CVorn6StateProcessorCache::MarkCurrentMemoryUsed() {
         ESubmitStamped::Scratch, view ? view->resource : nullptr);
     if (!systemProgram_)
         return kSuccess;
-    // Its block goes with the heap, as those of the stages' programs do.
+    // The program's block goes with the heap, as those of the stages' programs do.
     const uint32_t result = Restore(systemProgram_);
     if (Succeeded(result))
         owner_.SetSystemInstructionPointer(systemProgram_->GetHeapOffset());
@@ -222,7 +222,7 @@ bool CVorn6StateProcessorCache::Trim() {
     hasTrimmed |= pixelPrograms_.Trim();
     hasTrimmed |= systemPrograms_.Trim();
     hasTrimmed |= resourceStates_.Trim();
-    // A program that is in use is not looked up, and may be among the old ones.
+    // A program that stays in use is not looked up, and may be among the trimmed ones.
     if (hasTrimmed)
         owner_.MarkPoolStateDirty(EStatePool::Instructions);
     return hasTrimmed;

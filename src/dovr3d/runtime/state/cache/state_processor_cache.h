@@ -22,7 +22,7 @@ class CVorn6PixelShaderKernelProgram;
 class CVorn6PrivateStateProcessor;
 class CVorn6VertexShaderKernelProgram;
 
-// What the entries reach.
+// What the entries of the caches reach: the state processor and its memory.
 class CStateProcessorCache : public Ktl::CObject<CAllocator> {
 public:
     ~CStateProcessorCache() override { SafeRelease(memoryManager_); }
@@ -55,7 +55,7 @@ public:
 
     uint32_t OnVertexShaderCreated(CVertexShader& shader);
     uint32_t OnPixelShaderCreated(CPixelShader& shader, const SSamplerSpecialization* request);
-    // Before the shader's last reference goes.
+    // Called before the shader's last reference goes.
     void OnVertexShaderDestroyed(CVertexShader& shader);
     void OnGeometryShaderDestroyed(CGeometryShader& shader);
     void OnPixelShaderDestroyed(CPixelShader& shader);
@@ -68,7 +68,7 @@ public:
     uint32_t SelectGeometryProgram();
     uint32_t SelectPixelProgram();
 
-    // Null while the stage has none.
+    // The stage's current program. Null while the stage has none.
     const CVorn6KernelProgram* GetProgram(EShaderStage stage) const {
         const CVorn6KernelProgramCacheData* entry = Current(stage);
         return entry ? &entry->GetProgram() : nullptr;
@@ -91,15 +91,18 @@ public:
     uint32_t ApplyVertexProgramState();
     virtual uint32_t ApplyGeometryProgramState();
     virtual uint32_t ApplyPixelProgramState();
-    // Of the stages that draw, for the numbers of threads that the record notes.
+    // Gives the stages that draw their scratch space, for the numbers of threads that the record
+    // notes.
     virtual uint32_t UpdateScratchSpace();
 
     // ---- The system kernel, which the hardware runs at a breakpoint. No client asks for it.
 
     uint32_t SelectSystemInstructionProgram(); // No caller reaches this.
-    // Where it keeps the registers of the threads. Null while it is not selected.
+    // The buffer in which the system kernel keeps the registers of the threads. `view` is null
+    // while the kernel is not selected.
     uint32_t GetSystemInstructionScratchBuffer(CSurfaceState*& view); // No caller reaches this.
-    // Has the resource manager keep that buffer for the batch, and the heap that program.
+    // Has the resource manager keep the system kernel's buffer for the batch, and the instruction
+    // heap its program.
     uint32_t MarkCurrentMemoryUsed();
 
     // Gives back the heap blocks of the programs that were not used lately. No caller reaches this.
@@ -134,16 +137,17 @@ protected:
         if (programs.GetCount() != count)
             ForgetProgram(shader.GetStage());
     }
-    // The stage's program is selected anew.
+    // Has the stage's program selected anew.
     void ForgetProgram(EShaderStage stage);
     bool WritesTrace(EShaderStage stage) const;
 
-    // Of the stage's program, for so many threads. The offset is 0 where it needs none.
+    // The scratch space of the stage's program, for so many threads. The offset is 0 where the
+    // program needs none.
     uint32_t GetScratchSpace(
         EShaderStage stage, uint32_t threadCount, uint32_t sizePerThread, uint32_t& offset);
     uint32_t GetScratchSpace(EShaderStage stage, uint32_t& offset);
     virtual void SetGeometryScratchSpace(uint32_t offset);
-    // What the generations have in common. The program may be null.
+    // Applies the pixel settings that the generations have in common. The program may be null.
     void ApplyPixelSettings(const CVorn6PixelShaderKernelProgram* program);
     bool IsDeferred() const;
 

@@ -24,7 +24,7 @@ Dispatch GetDispatch(const CStageKernelProgram<Dispatch>* program) {
 CVorn7StateProcessorCache::CVorn7StateProcessorCache(CVorn6PrivateStateProcessor& owner)
     : CVorn6StateProcessorCache(owner), programs_(kProgramCapacity, *this) {}
 
-// What fails here is tried again, and reported, by the draw that needs it.
+// The draw that needs the program tries again what fails here, and reports it.
 void CVorn7StateProcessorCache::OnShaderCreated(CShader& shader) {
     CEntry* entry = nullptr;
     if (!IsDeferred() && !shader.GetCacheEntry() &&
@@ -49,7 +49,7 @@ uint32_t CVorn7StateProcessorCache::RespecializePixelProgram(CPixelShader* shade
         specialization.comparison = request->comparison;
 
     auto& program = static_cast<CVorn6PixelShaderKernelProgram&>(entry->GetProgram());
-    // It stays what it is, and a draw compiles the other.
+    // A program that cannot be patched stays what it is, and a draw compiles the other one.
     if (!program.CanBePatchedTo(specialization))
         return kSuccess;
     const uint32_t result = program.PatchSamplerComparison(specialization);
@@ -91,7 +91,7 @@ uint32_t CVorn7StateProcessorCache::SelectComputeProgram() {
     return SelectOnlyProgram(EShaderStage::Compute);
 }
 
-// ---- What the commands say of them
+// ---- What the commands say of the programs
 
 void CVorn7StateProcessorCache::ApplyHullProgramState() {
     SStateRecord& record = owner_.GetRecord();

@@ -1,5 +1,5 @@
-// The cache of generation 7: also the programs of the hull, domain and compute stage. Such a shader
-// has one program, whatever the state, and knows its entry.
+// The cache of generation 7, which also has the programs of the hull, domain and compute stage. A
+// shader of these stages has one program, whatever the state, and knows its entry.
 #pragma once
 
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
@@ -10,12 +10,13 @@ class CVorn7StateProcessorCache final : public CVorn6StateProcessorCache {
 public:
     explicit CVorn7StateProcessorCache(CVorn6PrivateStateProcessor& owner);
 
-    // Of a hull or domain shader.
+    // For hull and domain shaders.
     void OnShaderCreated(CShader& shader);
-    // Of one of the three stages, before its last reference goes.
+    // For hull, domain and compute shaders, before the last reference goes.
     void OnShaderDestroyed(CShader& shader);
     // Has the program that was made with the shader compare as a sampler in this state does; a
-    // request for the same sampler decides the comparison. 2 for a shader without such a program.
+    // request for the same sampler decides the comparison. kInvalidRequest for a shader without
+    // such a program.
     uint32_t RespecializePixelProgram(CPixelShader* shader, const SSamplerSpecialization& state,
         const SSamplerSpecialization* request);
 
@@ -37,14 +38,14 @@ public:
     void ApplyDomainProgramState();
     uint32_t ApplyGeometryProgramState() override;
     uint32_t ApplyPixelProgramState() override;
-    // 2 when its groups share more memory than there is.
+    // kInvalidRequest when the program's groups share more memory than there is.
     uint32_t ApplyComputeProgramState();
     uint32_t UpdateScratchSpace() override;
-    // Also decides how many threads run.
+    // Also decides how many threads of the compute stage run.
     uint32_t UpdateComputeScratchSpace();
 
 private:
-    // A shader of any of the three stages passes as its base.
+    // A shader of the hull, domain or compute stage passes as its base.
     using SKey = SKernelProgramKey<CShader>;
 
     uint32_t SelectOnlyProgram(EShaderStage stage);

@@ -24,7 +24,7 @@ bool IsStage(EShaderStage stage) {
     return static_cast<uint32_t>(stage) < kShaderStageCount;
 }
 
-// Of roles that have one bit for each stage.
+// The role of one stage among roles that have a bit for each stage.
 uint32_t GetStageRole(uint32_t roles, EShaderStage stage) {
     return 1u << (std::countr_zero(roles) + static_cast<uint32_t>(stage));
 }
@@ -67,7 +67,7 @@ void UnbindStreamOutput(SStateRecord& record, const CSurfaceState* view) {
     Unbind(output.sourceCounter, view);
 }
 
-// But as a render target, which holds a reference.
+// Unbinds the view everywhere but as a render target, which holds a reference.
 void UnbindView(SStateRecord& record, const CSurfaceState* view) {
     for (uint32_t index = 0; index < kShaderStageCount; ++index) {
         SStageState& stage = record.stages[index];
@@ -96,7 +96,8 @@ void UnbindView(SStateRecord& record, const CSurfaceState* view) {
 bool NoteRole(CResource& resource, uint32_t role) {
     const bool isDirty = resource.dirtyMask & role;
     resource.rebindMask |= role;
-    // Other slots may hold the same vertex buffer: the validation clears that mark.
+    // Other slots may hold the same vertex buffer, so only the validation clears the mark of that
+    // role.
     resource.dirtyMask &= ~role | ResourceUsage::kVertexBuffer;
     return isDirty;
 }
@@ -124,7 +125,7 @@ void CPublicStateProcessor::SetDomainShader(CShader* shader) {
 void CPublicStateProcessor::SetGeometryShader(CGeometryShader* shader) {
     record_->Change(EChange::StreamOutputDeclaration, record_->streamOutput.declaration,
         shader ? GetStreamOutput(*shader) : nullptr);
-    // One without instructions only says what is streamed out.
+    // A shader without instructions only says what is streamed out.
     SetShader(EShaderStage::Geometry, shader && !OnlyStreamsOut(*shader) ? shader : nullptr);
 }
 
@@ -186,7 +187,7 @@ bool CPublicStateProcessor::BindView(
     }
     if (CResource* resource = view->resource) {
         isNew |= NoteRole(*resource, role);
-        // What was written may still lie in a cache that readers do not look into.
+        // What the GPU has written may still lie in a cache that readers do not look into.
         const bool isReadNow = kind != EBindingKind::Rendered && kind != EBindingKind::None &&
                                role != ResourceUsage::kInstrumentationWrite;
         if (isReadNow && resource->bindingKind >= EBindingKind::Rendered) {

@@ -19,7 +19,7 @@ bool CanBeClipped(EPrimitiveTopology topology) {
     return topology < EPrimitiveTopology::QuadList || topology == EPrimitiveTopology::Polygon;
 }
 
-// Both kinds of distances share the eight places of a vertex, in their order.
+// Clip and cull distances share the eight places of a vertex, in their order.
 class CDistanceMasks {
 public:
     explicit CDistanceMasks(const SStateRecord& record) {

@@ -23,7 +23,7 @@ EDepthOperation CVorn6PrivateStateProcessor::GetPendingDepthResolve() {
 }
 
 bool CVorn6PrivateStateProcessor::KeepsStencilApart(const SDepthLevelRecord& level) const {
-    // On generation 6 it stays between the depths once it has gone back there.
+    // On generation 6 the stencil stays between the depths once it has gone back there.
     return level.separateStencil && level.state->isValid &&
            (level.state->isStencilExpansionPending || !isVorn6_ ||
                adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels));
@@ -79,9 +79,10 @@ uint32_t CVorn6PrivateStateProcessor::ListWritten(
 
 void CVorn6PrivateStateProcessor::NoteHierarchicalDepthUse(
     SDepthLevelRecord& level, bool isClearValueValid) {
-    // Should the batch be lost, what it leaves pending here is resolved for nothing.
+    // Noted for good: should the batch be lost, a resolve that is left pending here is done for
+    // nothing.
     SDepthLevelState& state = level.state.EditForGood();
-    // A fast clear has given its own value.
+    // A fast clear has set its own clear value.
     if (!record_->pixelStage.clearsDepth &&
         (!isClearValueValid || state.clearDepth != SDepthLevelState::kNoClearDepth))
         SetDepthClearValue(state.clearDepth, record_->depthView->format);

@@ -31,7 +31,7 @@ void ResetLevel(CPrivateResourceManager& manager, SDepthLevelRecord& level) {
     level.state.Reset();
 }
 
-// Gives up what no view needs any more.
+// Gives up the surfaces that no view needs any more.
 void ReleaseUnused(CPrivateResourceManager& manager, CResource& resource, bool areLevelsSeparate) {
     const std::span<SDepthLevelRecord> levels = GetLevels(resource);
     const auto isUnused = [](const SDepthLevelRecord& level) { return level.views.IsEmpty(); };
@@ -43,7 +43,7 @@ void ReleaseUnused(CPrivateResourceManager& manager, CResource& resource, bool a
         Ktl::SafeDeleteArray(resource.parent->attachments.depthLevels);
 }
 
-// For the levels from `first` on.
+// Makes the surfaces that the levels from `first` on share.
 uint32_t CreateSurfaces(IHostDevice& device, const CSurfaceState& view, uint32_t first,
     std::span<SDepthLevelRecord> levels) {
     const auto& resource = static_cast<const CSurface1DResource&>(*view.resource);
@@ -75,7 +75,7 @@ uint32_t CreateSurfaces(IHostDevice& device, const CSurfaceState& view, uint32_t
         level.width = GetLevelExtent(base, first + index).width;
         level.height = GetLevelExtent(base, first + index).height;
         level.format = view.format;
-        // The new surface says nothing of the depths that there are.
+        // The new hierarchical depth says nothing of the depths that there are.
         level.state.Reset({.isValid = true,
             .isStencilExpansionPending = stencil != nullptr,
             .isHierarchyStale = true});

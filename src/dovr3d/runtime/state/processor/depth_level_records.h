@@ -1,8 +1,9 @@
 // What belongs to one mip level of a depth buffer beside its depths: the hierarchical depth, the
-// stencil that goes with that, and what the three still owe each other.
+// stencil that goes with that, and which of the three must still be brought up to date.
 //
 // The records hang on the resource. A level's record lives from the first view of the level that
-// the state processor creates to the last that it destroys; the clear processor settles the debts.
+// the state processor creates to the last that it destroys; the clear processor brings depths,
+// hierarchical depth and stencil up to date.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +17,7 @@ namespace Dovr3D {
 
 // Where the newest depths of a level lie, and its newest stencil.
 struct SDepthLevelState {
-    // No clear can have set it.
+    // A value that no clear can have set.
     static constexpr float kNoClearDepth = 1000;
 
     // The hierarchical depth is in use.
@@ -31,7 +32,7 @@ struct SDepthLevelState {
 };
 
 struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
-    // The record holds a reference to each of the two.
+    // The record holds a reference to the hierarchical depth and to the separate stencil.
     CPrivate2DResource* hierarchicalDepth = nullptr;
     CPrivate2DResource* separateStencil = nullptr;
 
@@ -42,7 +43,7 @@ struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
     Ktl::CLinkedList<const CSurfaceState*, CAllocator> views;
 };
 
-// Null where there is none.
+// Null where the level has no record.
 SDepthLevelRecord* FindDepthLevel(const CResource& resource, uint32_t level);
 SDepthLevelRecord* FindDepthLevel(const CSurfaceState* view);
 

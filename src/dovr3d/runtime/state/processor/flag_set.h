@@ -18,14 +18,14 @@ public:
         for (const Enum flag : flags)
             Add(flag);
     }
-    // So many from the first on.
+    // `count` enumerators from `first` on.
     static constexpr CFlagSet Range(Enum first, uint32_t count) {
         CFlagSet set;
         for (uint32_t index = 0; index < count; ++index)
             set.Add(static_cast<Enum>(static_cast<uint32_t>(first) + index));
         return set;
     }
-    // Both included.
+    // The enumerators from `first` to `last`, both included.
     static constexpr CFlagSet Between(Enum first, Enum last) {
         return Range(first, static_cast<uint32_t>(last) - static_cast<uint32_t>(first) + 1);
     }
@@ -71,7 +71,7 @@ public:
     }
     constexpr bool operator==(const CFlagSet&) const = default;
 
-    // In rising order.
+    // Visits the members in rising order.
     template <typename Visitor>
     void ForEach(Visitor visit) const {
         for (uint32_t index = 0; index < kWordCount; ++index)

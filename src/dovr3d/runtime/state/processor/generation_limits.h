@@ -17,17 +17,17 @@ struct SUrbLimits {
 };
 
 struct SGenerationLimits {
-    // In pixels, of either side of a surface or of a rectangle.
+    // The longest side of a surface or of a rectangle, in pixels.
     uint32_t largestSurface;
     uint32_t largestArray;
     uint32_t lastMipLevel;
     int32_t largestGuardBand;
-    // Of one piece, in registers.
+    // The longest piece, in registers.
     uint32_t longestPushConstants;
-    // The values in which stream output counts what it wrote into a buffer.
+    // The number of values in which stream output counts what it wrote into a buffer.
     uint32_t counterStorageUnits;
-    // Of the vertex, geometry and hull stage, and of the domain stage; in pairs of rows of 16
-    // bytes.
+    // What a stage may read of a URB entry, in pairs of rows of 16 bytes. The first two limits are
+    // those of the vertex, geometry and hull stage.
     SRange<uint32_t> urbReadOffset;
     SRange<uint32_t> urbReadLength;
     SRange<uint32_t> domainUrbReadOffset;
@@ -36,17 +36,17 @@ struct SGenerationLimits {
     SUrbLimits hullUrb;
     SUrbLimits domainUrb;
     SUrbLimits geometryUrb;
-    // What numbers of entries are multiples of.
+    // The numbers of URB entries are multiples of this.
     uint32_t urbEntryGranule;
-    // In words: what the hull and the geometry stage keep at the end of the URB.
+    // What the hull and the geometry stage keep at the end of the URB, in words.
     uint32_t hullUrbTail;
     uint32_t geometryUrbTail;
     // The most attributes that the pixel stage can be given.
     uint32_t attributeCount;
-    // In bytes: how far the pointer to a binding table reaches.
+    // How far the pointer to a binding table reaches, in bytes.
     uint32_t bindingTableReach;
     SRange<uint32_t> computeUrbEntries;
-    // In bytes for a thread, where sizes go in steps of 1 KiB.
+    // The largest scratch space of a compute thread, in bytes; such sizes go in steps of 1 KiB.
     uint32_t largestLinearScratch;
 
     SShaderLimits shaders;
@@ -65,7 +65,7 @@ inline constexpr uint32_t kLargestVertexStride = 2048;
 inline constexpr uint32_t kPixelThreadGranule = 2;
 inline constexpr uint32_t kPushConstantPieceCount = 4;
 
-// The generation is one of those that the hardware layer serves.
+// `generation` is one of those that the hardware layer serves.
 SGenerationLimits GetGenerationLimits(uint32_t generation, const CAdapterFlags& adapter);
 
 } // namespace Dovr3D

@@ -173,7 +173,7 @@ void CPublicStateProcessor::SetScissorEnable(bool on) {
     record_->Change(EChange::Scissors, record_->isScissorEnabled, on);
 }
 
-// They count from the next depth buffer that is built.
+// The offsets take effect with the next depth buffer that is built.
 void CPublicStateProcessor::SetDepthCoordinateOffset(int32_t x, int32_t y) {
     constexpr SRange<int32_t> kRange{-8192, 8191};
     constexpr int32_t kGranule = 8;

@@ -21,7 +21,7 @@ namespace Dovr3D {
 using SVertexBufferBlock = V6HDL::Relocated<V6HDL::VertexRecord, V6HDL::VertexBuffer>;
 using SIndexBufferBlock = V6HDL::Relocated<V6HDL::IndexRecord, V6HDL::BindIndexBuffer>;
 
-// What a slot holds while no buffer is bound to it.
+// What a slot holds while no vertex buffer is bound to it.
 constexpr SVertexBufferBlock NullVertexBuffer(uint32_t slot) {
     SVertexBufferBlock block;
     block.command.Set(V6HDL::VertexBuffer::kNumber, slot);

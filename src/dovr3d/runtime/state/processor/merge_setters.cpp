@@ -63,7 +63,7 @@ void SetOfTarget(SStateRecord& record, uint32_t target, FieldType field, Value v
         record.changes.Add(EChange::Blend);
 }
 
-// The targets never differ in these fields.
+// Sets a field in which the targets never differ.
 template <typename FieldType, typename Value>
 void SetOfAllTargets(SStateRecord& record, FieldType field, Value value) {
     if (!Put(record.blend[0], field, value))

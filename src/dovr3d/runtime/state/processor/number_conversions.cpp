@@ -7,7 +7,7 @@
 namespace Dovr3D {
 namespace {
 
-// In doubles, which hold every product exactly.
+// Doubles hold every product exactly.
 uint32_t ToUnorm(float value, uint32_t largest) {
     if (std::isnan(value))
         return 0;

@@ -1,22 +1,22 @@
-// Floats in the forms that the hardware's state holds them in.
+// Converts floats to the forms in which the hardware's state holds them.
 #pragma once
 
 #include <cstdint>
 
 namespace Dovr3D {
 
-// Cut off, not rounded; what is too large becomes the largest finite value.
+// Cuts off and does not round; what is too large becomes the largest finite value.
 uint16_t FloatToHalf(float value);
 
-// These five are clamped and rounded; NaN gives 0. The signed ones are sign and magnitude.
+// These five conversions clamp and round; NaN gives 0. The signed results are sign and magnitude.
 uint8_t FloatToUnorm8(float value);
 uint16_t FloatToUnorm16(float value);
 uint32_t FloatToUnorm24(float value);
 uint8_t FloatToSnorm8(float value);
 uint16_t FloatToSnorm16(float value);
 
-// Cut off towards 0, after half a step of `roundingBits` fraction bits was added where that is not
-// 0. NaN gives 0, what does not fit the nearest number that does.
+// Cuts off towards 0, after half a step of `roundingBits` fraction bits was added where that is not
+// 0. NaN gives 0, and a value that does not fit gives the nearest number that does.
 int32_t FloatToFixed(float value, uint32_t fractionBits, uint32_t roundingBits = 0);
 
 } // namespace Dovr3D

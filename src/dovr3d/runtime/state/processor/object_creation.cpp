@@ -70,7 +70,8 @@ CPixelShader* CVorn6PrivateStateProcessor::CreatePixelShader(
     CPixelShader& shader, const SSamplerSpecialization* request) {
     if (!AcceptShader(shader, !adapter_.IsSet(EAdapterFlag::NoPixelPushConstants)))
         return nullptr;
-    // The cache belongs to the device's thread; it builds such a shader's kernel at its first draw.
+    // The cache belongs to the device's thread; it builds the kernel of a shader from another
+    // thread at the first draw.
     if (shader.IsBuiltAsynchronously() || Succeeded(cache_->OnPixelShaderCreated(shader, request)))
         return &shader;
     DestroyPixelShader(&shader);

@@ -22,7 +22,7 @@ struct SSamplePattern {
     uint32_t mask = 1;
 };
 
-// Two samples are drawn as four, each twice.
+// Two samples are drawn as four: each is drawn twice.
 constexpr SSamplePattern GetSamplePattern(uint32_t sampleCount) {
     switch (sampleCount) {
     case 2:
@@ -36,7 +36,8 @@ constexpr SSamplePattern GetSamplePattern(uint32_t sampleCount) {
     }
 }
 
-// The byte that such a target has for alpha holds anything.
+// Blends as if the target's alpha were 1, because the byte that a target without alpha has in its
+// place holds anything.
 void AssumeOpaqueTarget(BlendState& state) {
     for (const auto field : {BlendState::kSourceColorFactor, BlendState::kTargetColorFactor,
              BlendState::kSourceAlphaFactor, BlendState::kTargetAlphaFactor}) {
@@ -125,7 +126,7 @@ bool CVorn6PrivateStateProcessor::WritesStencil() const {
 }
 
 void CVorn6PrivateStateProcessor::BuildTargetTiling() {
-    // The upper half says which bits count.
+    // The upper half of the register's value says which bits count.
     constexpr uint32_t kByTileMode[] = {0x02800000, 0x02800200, 0x02800080};
     SStateRecord& record = *record_;
     const CSurfaceState* target = record.renderTargets[0];
@@ -189,7 +190,8 @@ void CVorn6PrivateStateProcessor::BuildBlendState() {
     SStateRecord& record = *record_;
     SBlendStates& states = record.indirect.blend = record.GetBlend();
 
-    // The shader's own coverage goes before alpha to coverage, and that before the alpha test.
+    // The shader's own coverage takes precedence over alpha to coverage, and that over the alpha
+    // test.
     const CPixelShader* shader = record.GetPixelShader();
     const bool writesCoverage = shader && shader->GetInfo().writesCoverage;
     const bool asksForCoverage = states[0].Get(BlendState::kAlphaToCoverage);
@@ -212,13 +214,14 @@ void CVorn6PrivateStateProcessor::BuildBlendState() {
         if (const CSurfaceState* view = record.renderTargets[target]) {
             if (GetHardwareTargetFormat(view->format) != GetHardwareFormat(view->format))
                 AssumeOpaqueTarget(state);
-            // In another mode the channels of a draw are not those of the format.
+            // In another draw mode the channels of a draw are not those of the format.
             if (record.drawMode == EDrawMode::Ordinary &&
                 adapter_.IsSet(EAdapterFlag::BlockAbsentChannels))
                 BlockAbsentChannels(state, view->format);
         }
     }
-    // The kernel counts only the targets that it writes, and the hardware goes by that number.
+    // The kernel numbers only the targets that it writes, and the hardware finds the blend states
+    // by that number.
     if (shader) {
         const SBlendStates byTarget = states;
         const SPixelShaderInfo& info = shader->GetInfo();
@@ -237,7 +240,8 @@ void CVorn6PrivateStateProcessor::BuildDepthStencilState() {
         state.Set(state.kStencilWrite, false);
     }
 
-    // The depth buffer's size then cuts the widened rectangle, but only for the depth test.
+    // The depth buffer's size cuts a rectangle that was widened to whole blocks of pixels, but only
+    // for the depth test. So the depth test is switched on, and always passes.
     SExtent last;
     if (!state.Get(state.kDepthTest) && !state.Get(state.kDepthWrite) &&
         (state.Get(state.kStencilTest) || state.Get(state.kStencilWrite)) && GetUnevenLimit(last)) {
@@ -252,14 +256,16 @@ void CVorn6PrivateStateProcessor::BuildColorCalculatorState() {
     const bool isStandIn =
         TestsAlphaForCoverage() && !record.GetBlend()[0].Get(BlendState::kAlphaTest);
     const float reference = isStandIn ? kCoverageThreshold : record.alphaReference;
-    // Whether or not its colours are written: a pass for depth alone must test as the next one.
+    // The first target decides whether or not its colours are written: a pass for depth alone must
+    // test as the next pass does.
     const CSurfaceState* target = record.GetFirstTarget();
     const bool isFloat = target && GetFormatCapabilities(target->format).testsAlphaAsFloat;
     state.Set(state.kAlphaReferenceIsFloat, isFloat);
     if (isFloat) {
         state.Set(state.kFloatAlphaReference, reference);
     } else {
-        // Cut off, as half is not yet 128 of 255; a whole step counts though the float lies below.
+        // The reference is cut off, as half is not yet 128 of 255. A whole step counts though the
+        // float lies a little below it.
         constexpr uint32_t kRoundingBits = 1;
         state.Set(state.kAlphaReference,
             FloatToFixed(SRange<float>{0, 1}.Clamp(reference) * 255.0f, 0, kRoundingBits));

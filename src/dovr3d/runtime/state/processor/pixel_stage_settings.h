@@ -1,5 +1,6 @@
 // How the pixel kernel is run, and what is tested before and after it. Generation 6 says this in
-// one command and generation 7 in two, with other bits; each encodes it when a validation ends.
+// one command and generation 7 in two, with other bits; each encodes the settings when a validation
+// ends.
 #pragma once
 
 #include <array>
@@ -30,15 +31,15 @@ struct SPixelStageSettings {
     bool payloadHasCoverage = false;
     uint32_t xyOffsetMode = 0;
     uint32_t zwMode = 0;
-    // One bit a set.
+    // One bit for each set of barycentric coordinates.
     uint32_t barycentricSets = 0;
-    // What goes into the fields: samplers in groups, surfaces as far as they are fetched ahead, the
-    // code of the scratch size.
+    // The values of hardware fields: samplers in groups, surfaces as far as they are fetched ahead,
+    // the code of the scratch size.
     uint32_t samplerGroups = 0;
     uint32_t prefetchedSurfaces = 0;
     uint32_t scratchSizeCode = 0;
     uint32_t scratchOffset = 0;
-    // Also when none is fetched ahead.
+    // True also when no sampler is fetched ahead.
     bool hasSamplers = false;
 
     // ---- From the program and the rest of the state
@@ -57,7 +58,8 @@ struct SPixelStageSettings {
 
     bool HasDepthOperation() const { return clearsDepth || resolvesDepth || resolvesHierarchy; }
 
-    // The fields that every generation has, of the tests and of the kernel.
+    // Encodes the fields that every generation has, first those of the tests, then those of the
+    // kernel.
     template <typename Command>
     void EncodeTests(Command& tests) const {
         tests.Set(Command::kStatistics, countsPixels);

@@ -1,4 +1,4 @@
-// The records, and what is asked of the next emission.
+// The state records, and what is asked of the next emission.
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 
 #include "dovr3d/runtime/context/context.h"
@@ -11,7 +11,7 @@
 namespace Dovr3D {
 namespace {
 
-// Of everything that the record holds a reference to; places may be empty.
+// Visits every place in which the record holds a reference; places may be empty.
 template <typename Visitor>
 void ForEachReference(SStateRecord& record, Visitor visit) {
     for (SStageState& stage : record.stages)
@@ -131,7 +131,7 @@ void CPublicStateProcessor::ApplyStatistics(uint32_t mask) {
         V6HDL::CountVertexFetch::kStatistics, (mask & kCountVertexFetch) != 0);
     record.Update(EBlock::VertexStage, image.vertexStage, V6HDL::ConfigureVertexStage::kStatistics,
         (mask & kCountVertexStage) != 0);
-    // The clipper follows the rasterizer.
+    // The clipper's statistics follow the rasterizer's.
     if (record.Update(EBlock::Rasterizer, image.rasterizer, V6HDL::ConfigureRasterizer::kStatistics,
             (mask & kCountClipper) != 0))
         record.derive.Add(EDerive::Clipper);
@@ -140,7 +140,7 @@ void CPublicStateProcessor::ApplyStatistics(uint32_t mask) {
         record.EditPixelStage().countsPixels = countsPixels;
 }
 
-// While samples are counted, the two that a two-sample target draws twice are masked.
+// A target of two samples draws each twice. While samples are counted, the two copies are masked.
 void CPublicStateProcessor::BeginOcclusionQuery() {
     ++activeOcclusionQueries_;
     if (record_->multisample.sampleCount == 2)

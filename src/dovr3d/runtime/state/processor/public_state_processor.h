@@ -46,7 +46,7 @@ struct SPipelineCapabilities {
     bool hasTessellation = false;
     bool hasCompute = false;
     bool hasPerformanceCounters = true;
-    // What shaders are to be created with.
+    // The shader level that shaders are to be created with.
     uint32_t shaderLevel = 0;
     uint32_t maxSampleCount = 0;
     uint32_t maxTargetWidth = 0;
@@ -62,10 +62,10 @@ public:
     // A stream-output offset that goes on where the last draw ended.
     static constexpr uint32_t kAppend = ~0u;
 
-    // Of the context's generation. `out` is set before the processor's own members are made, which
-    // reach it through the context, and is null again after a failure.
+    // Makes the processor for the context's generation. `out` is set before the processor's own
+    // members are made, which reach it through the context, and is null again after a failure.
     static uint32_t Create(CContext& context, CPublicStateProcessor*& out);
-    // Before the last reference goes, while the context's resource manager still stands.
+    // Called before the last reference goes, while the context's resource manager still stands.
     virtual void Uninitialize() = 0;
 
     CContext& GetContext() const { return context_; }
@@ -76,10 +76,10 @@ public:
 
     // Null when memory ran out.
     SStateRecord* CreateRecord();
-    // Both false for null; a record is not copied over itself.
+    // Both functions answer false for null. A record is not copied over itself.
     bool SetCurrentRecord(SStateRecord* record);
     bool CopyRecordToCurrent(SStateRecord* record); // No caller reaches this.
-    // The own record stays, and becomes current in place of one that is destroyed.
+    // The processor's own record cannot be destroyed, and becomes current in place of one that is.
     void DestroyRecord(SStateRecord* record);
     SStateRecord* GetOwnRecord() const { return ownRecord_; }
     SStateRecord* GetCurrentRecord() const { return record_; }
@@ -102,28 +102,30 @@ public:
 
     // ---- Flushes, which the next emission begins with
 
-    // Bits of the command processor's flush.
+    // `flushBits` are FlushFlags.
     void RequestFlush(uint32_t flushBits);
     // Waits for all earlier work, and tells the resource manager that it is done.
     void RequestStall();
-    // Memory has changed behind the pipeline's back, or it has written what is now to be read.
+    // For when memory has changed behind the pipeline's back, or the pipeline has written what is
+    // now to be read.
     void RequestCacheFlushes();
-    // Whether something was bound for reading that had been drawn into. It may still be a target:
-    // whoever draws says so in its `bindingKind` again, and then what is left.
+    // Whether something was bound for reading that had been drawn into. It may still be bound as a
+    // target: whoever draws notes that in its `bindingKind` again, and then sets here whether any
+    // such target is left.
     bool HasReadTargets() const { return hasReadTargets_; }
     void SetHasReadTargets(bool hasReadTargets) { hasReadTargets_ = hasReadTargets; }
     void InvalidateVertexBuffers();
 
     // ---- The batch and its memory
 
-    // Everything is built and sent again.
+    // Has everything built and sent again.
     virtual void InvalidateAllState() = 0;
     virtual void OnNewBatch() = 0;
-    // The bytes at the end of the command buffer that tables and surface states may take.
+    // The bytes at the end of the command buffer that binding tables and surface states may take.
     virtual void SetBatchStateAreaSize(uint32_t size) = 0;
     // True when something was released.
     virtual bool ReleaseUnusedMemory() = 0;
-    // Nothing is retained that the first would not release.
+    // Never releases anything: no memory is retained that ReleaseUnusedMemory would not release.
     bool ReleaseRetainedMemory() { return false; }
 
     // ---- Shaders. Create compiles the shader's instructions and answers it with a reference of
@@ -144,7 +146,7 @@ public:
     void SetGeometryShader(CGeometryShader* shader);
     void SetPixelShader(CPixelShader* shader);
 
-    // From generation 7 on. Hull and domain shaders pass as their base.
+    // The hull and domain stages exist from generation 7 on. Their shaders pass as their base.
     virtual CShader* CreateHullShader(CShader&) { return nullptr; }
     virtual CShader* CreateDomainShader(CShader&) { return nullptr; }
     virtual CComputeShader* CreateComputeShader(CComputeShader&) { return nullptr; }
@@ -171,12 +173,12 @@ public:
     void SetVertexShaderBelowModel3(bool on);
 
     // ---- Views. Create answers the view with a reference of its own, or null. Only render targets
-    // are referenced while bound; the others are unbound everywhere when their last reference is
-    // given back here. Binding answers false for a slot that does not exist.
+    // are referenced while bound; all other views are unbound everywhere when their last reference
+    // is given back here. Binding answers false for a slot that does not exist.
 
     virtual CSurfaceState* CreateSurfaceState(CSurfaceState& view) = 0;
     virtual void DestroySurfaceState(CSurfaceState* view) = 0;
-    // The same for a view that was bound in one place of the current record at most.
+    // Gives back a view that was bound in one place of the current record at most.
     // No caller reaches this.
     virtual void UnbindSurfaceState(
         EBindingPoint point, EShaderStage stage, uint32_t slot, CSurfaceState* view) = 0;
@@ -194,7 +196,7 @@ public:
     bool SetAuxiliaryView(uint32_t index, CSurfaceState* view); // No caller reaches this.
     void DestroyAuxiliaryView(CSurfaceState* view);             // No caller reaches this.
     void SetDrawMode(EDrawMode mode);
-    // Of the first target that the pixel shader writes, else of the depth view, else 1.
+    // The samples of the first target that the pixel shader writes, else of the depth view, else 1.
     uint32_t GetSampleCount() const;
 
     // ---- Samplers, which are referenced while bound
@@ -204,11 +206,11 @@ public:
     bool SetSamplerState(CSamplerState* sampler, EShaderStage stage, uint32_t slot);
     // A colour with a channel outside 0 to 1 is ignored.
     void SetChromaKey(uint32_t key, const SFloat4& low, const SFloat4& high);
-    // ARGB.
+    // The colours are ARGB.
     void LoadPalette0(std::span<const uint32_t, 256> colors);
     void SetMonochromeFilterSize(uint32_t width, uint32_t height); // No caller reaches this.
 
-    // ---- State objects. One that is bound stands in place of the single values below.
+    // ---- State objects. One that is bound takes the place of the single values below.
     // No caller reaches this: Direct3D 9 sets single values.
 
     CBlendState* CreateBlendState(CBlendState& state);
@@ -216,7 +218,7 @@ public:
     CRasterizerState* CreateRasterizerState(CRasterizerState& state);
     void SetBlendState(CBlendState* state);
     void SetDepthStencilState(CDepthStencilState* state);
-    // Sets the single values.
+    // Sets the single values to those of the object.
     void SetRasterizerState(CRasterizerState* state);
     void DestroyBlendState(CBlendState* state);
     void DestroyDepthStencilState(CDepthStencilState* state);
@@ -249,7 +251,7 @@ public:
         float minZ, float maxZ);
     void SetDepthRange(uint32_t index, float minZ, float maxZ);
     void SetDrawingRectangle(const SPixelRectangle& area);
-    // Where in its surface the target's first pixel lies. All that is drawn moves with it.
+    // Where the target's first pixel lies in its surface. All that is drawn moves with it.
     void SetDrawingRectangleOrigin(int32_t x, int32_t y);
     void SetScissorRect(uint32_t index, const SPixelRectangle& area);
     void SetScissorEnable(bool on);
@@ -292,17 +294,19 @@ public:
     void SetShadeMode(EInterpolationMode mode);
     void SetOtherInterpolation(EInterpolationMode mode);
     void SetTexCoordInterpolation(EInterpolationMode mode);
-    // What the first and the second colour read that no vertex has, or that are forced.
+    // What the first and the second colour input read where no vertex has that colour, or where
+    // this value is forced.
     void SetColorScale(const SFloat4& firstColor);
     void SetColorBias(const SFloat4& secondColor);
     void SetColorInputForce(uint32_t color, bool on); // No caller reaches this.
-    // Switches SetTextureCoordinateIndex on.
+    // Switches the effect of SetTextureCoordinateIndex on or off.
     void SetShaderLinkSwitchA(bool on);
     void SetTextureCoordinateIndex(uint32_t coordinate, uint32_t source);
     void SetTextureCoordinateWrap(uint32_t coordinate, bool u, bool v, bool w);
     void SetPointSpriteTexCoord(uint32_t coordinate, bool on);
     void SetPointSpriteOrigin(bool isLowerLeft); // No caller reaches this.
-    // Switches SetAttributeSource on: which output of the vertices an input register reads.
+    // Switches the effect of SetAttributeSource on or off, which says which output of the vertices
+    // an input register reads.
     void SetSemanticBindingEnable(bool on);
     void SetAttributeSource(uint32_t input, uint32_t output);
 
@@ -312,7 +316,7 @@ public:
     void SetFogColor(const SFloat4& color);
     void SetFogTableMode(EFogTableMode mode);
     void SetFogVertexMode(EFogSource source);
-    // end / (end - start) and 1 / (end - start).
+    // `scaledEnd` is end / (end - start), and `inverseRange` is 1 / (end - start).
     void SetFogRange(float scaledEnd, float inverseRange);
     void SetFogDensity(float density);
 
@@ -371,7 +375,7 @@ public:
     // ---- Queries
 
     void SetStatisticsEnable(bool on);
-    // Of EStatistics.
+    // `mask` has bits of EStatistics.
     void SetStatisticsMask(uint32_t mask);
     void BeginOcclusionQuery();
     void EndOcclusionQuery();
@@ -384,7 +388,8 @@ public:
     // The view of the values in which stream output counts what it wrote into the resource.
     CSurfaceState* GetCounterStorage(const CResource& resource) const;
     uint32_t GetCounterStorageUnits() const;
-    // Waits for the GPU. kOutOfBatchSpace while the work that counts has not been submitted.
+    // Waits for the GPU. Answers kOutOfBatchSpace while the work that counts has not been
+    // submitted.
     uint32_t ReadCounterStorage(CSurfaceState& storage, uint32_t& vertexCount);
     // From generation 7 on: commands that read and write the counter of a structured view.
     virtual uint32_t GetCopyBufferValueSize() const { return 0; }
@@ -396,19 +401,19 @@ public:
 protected:
     CPublicStateProcessor(CContext& context, const SGenerationLimits& limits);
 
-    // Makes the own record.
+    // Makes the processor's own record.
     uint32_t InitializeRecords();
     void DestroyRecords();
     // Gives a new record the values that depend on the generation.
     virtual void InitializeRecord(SStateRecord& record) = 0;
-    // Of the parts that count now.
+    // `mask` names the parts of the pipeline that count now.
     virtual void ApplyStatistics(uint32_t mask);
-    // Encodes anew what its owner has changed.
+    // Encode anew a view or a sampler that its owner has changed.
     virtual void RefreshView(CSurfaceState& view) = 0;
     virtual void RefreshSampler(CSamplerState& sampler) = 0;
-    // Another record has become current.
+    // Called when another record has become current.
     virtual void ResumeRecord() = 0;
-    // Before the view's last reference goes.
+    // Called before the view's last reference goes.
     virtual void ForgetView(CSurfaceState& view) = 0;
 
     void UnbindShaderEverywhere(const CShader& shader);
@@ -423,7 +428,8 @@ protected:
     SPipelineCapabilities capabilities_;
     SStateRecord* record_ = nullptr;
     uint32_t activeOcclusionQueries_ = 0;
-    // One bit a slot that ever had a buffer, in any record. All others are empty everywhere.
+    // One bit for each slot that ever had a buffer, in any record. All other slots are empty
+    // everywhere.
     uint64_t usedVertexBuffers_ = 0;
 
 private:

@@ -1,5 +1,5 @@
-// Makes another state record current for as long as it lives. One inside another that makes the
-// same record current costs nothing.
+// Makes another state record current for as long as the scope lives. A scope inside another that
+// makes the same record current costs nothing.
 #pragma once
 
 #include "dovr3d/runtime/state/processor/public_state_processor.h"

@@ -29,7 +29,7 @@ void CRelocationWriter::Add(
 
 void CRelocationWriter::AddSurface(
     uint32_t position, EPatchSlot slot, const AddressRecord& record) {
-    // The same word in all three commands, on every generation.
+    // The address lies in the same word in all three commands, on every generation.
     constexpr uint32_t kWord = Vorn6::BindDepthBuffer::kAddress.word;
     Add(record.Get(AddressRecord::kAllocation), SlotOf(slot), record.Get(AddressRecord::kOffset),
         position, kWord);
@@ -45,7 +45,7 @@ void CRelocationWriter::AddRange(
 }
 
 void CRelocationWriter::WriteStateBaseRelocations(uint32_t position, const SHeapBasesBlock& heaps) {
-    // The whole word is the offset, so that its low bits survive the patch.
+    // The whole word of the command is given as the offset, so that its low bits survive the patch.
     const auto addHeap = [&](auto heap, EPatchSlot slot, auto base, auto end) {
         for (const uint32_t word : {base.word, end.word})
             Add(heaps.record.Get(heap), SlotOf(slot), heaps.command.words[word], position, word);

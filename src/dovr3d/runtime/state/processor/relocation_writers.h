@@ -14,7 +14,8 @@ namespace Dovr3D {
 
 using SHeapBasesBlock = decltype(SHardwareStateImage::heapBases);
 
-// A later entry of a slot takes the place of an earlier one when a batch is split.
+// What a patch entry is for. When a batch is split, a later entry of a slot takes the place of an
+// earlier one.
 enum class EPatchSlot : uint32_t {
     DynamicHeap = 1,
     GeneralHeap,
@@ -40,7 +41,7 @@ public:
     void WriteStencilRelocation(uint32_t position, const V6HDL::AddressRecord& record);
     void WriteHierarchicalDepthRelocation(uint32_t position, const V6HDL::AddressRecord& record);
     void WriteIndexBufferRelocation(uint32_t position, const V6HDL::IndexRecord& record);
-    // `position` is that of the one buffer within its command.
+    // For a vertex buffer, `position` is where that buffer's own words begin, and not its command.
     void WriteVertexBufferRelocations(
         uint32_t position, uint32_t buffer, const V6HDL::VertexRecord& record);
     void RecordStreamOutputBufferPatches(
@@ -49,7 +50,8 @@ public:
 private:
     void Add(uint32_t allocation, uint32_t slot, uint32_t offset, uint32_t position, uint32_t word);
     void AddSurface(uint32_t position, EPatchSlot slot, const V6HDL::AddressRecord& record);
-    // The first byte goes into `word`, the last into the next.
+    // Patches the address of the range's first byte into `word`, and that of its last byte into the
+    // next.
     template <class Record>
     void AddRange(uint32_t position, uint32_t word, uint32_t slot, const Record& record);
 

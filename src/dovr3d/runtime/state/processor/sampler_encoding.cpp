@@ -7,7 +7,7 @@ using V6HDL::ESamplerAddressing;
 using V6HDL::ESamplerFilter;
 using V6HDL::SamplerState;
 
-// The first for a value past the table.
+// The code of the value, or the table's first code for a value past the table.
 template <typename Code, size_t Count, typename Enum>
 Code Look(const Code (&codes)[Count], Enum value) {
     const auto index = static_cast<uint32_t>(value);
@@ -40,7 +40,7 @@ void EncodeSamplerFilters(
         state.Set(flag, sampler.minFilter != EFilter::Point);
     if (sampler.baseMipLevel <= lastMipLevel)
         state.Set(SamplerState::kBaseLevel, sampler.baseMipLevel);
-    // In steps of two, from two on.
+    // The field counts in steps of two, from an anisotropy of two on.
     if (SRange<uint32_t>{1, 16}.Contains(sampler.maxAnisotropy))
         state.Set(SamplerState::kAnisotropy, (sampler.maxAnisotropy - 1) / 2);
     state.Set(SamplerState::kColorKey, sampler.colorKeyEnable);

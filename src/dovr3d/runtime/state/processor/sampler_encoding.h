@@ -10,13 +10,13 @@
 
 namespace Dovr3D {
 
-// Filters, base level, anisotropy and colour key.
+// Encodes filters, base level, anisotropy and colour key.
 void EncodeSamplerFilters(
     const SSamplerDescription& sampler, uint32_t lastMipLevel, V6HDL::SamplerState& state);
 V6HDL::ESamplerAddressing GetHardwareAddressMode(EAddressMode mode);
 
-// `Fields` says where the generation has the others. A value outside its range leaves its field as
-// it is.
+// Encodes the other fields as well; `Fields` says where the generation has them. A value outside
+// its range leaves its field as it is.
 template <typename Fields>
 void EncodeSampler(
     const SSamplerDescription& sampler, uint32_t lastMipLevel, V6HDL::SamplerState& state) {

@@ -77,7 +77,7 @@ struct SInput {
     EInterpolationMode interpolation;
 };
 
-// None for an input that the payload brings by itself.
+// Nothing for an input that the payload brings by itself.
 std::optional<SInput> DescribeInput(uint32_t reg, const SShaderInputDeclType& input) {
     for (uint32_t component = 0; component < 4; ++component) {
         const EShaderUsage usage = input.usages[component];
@@ -110,13 +110,13 @@ public:
         if (input.usage == EShaderUsage::TextureCoordinate &&
             input.usageIndex < kTextureCoordinateCount)
             return AddCoordinate(input.usageIndex, row);
-        // The set-up unit counts the primitives where no vertex brings their numbers.
+        // Where no vertex brings the primitives' numbers, the set-up unit counts them.
         if (input.usage == EShaderUsage::PrimitiveId)
             return Add(rows_.FindUsage(input.usage), EAttributeConstant::PrimitiveId);
         Add(row, EAttributeConstant::Unfed);
     }
 
-    // Vertices may bring the factor in the alpha of their second colour.
+    // Vertices may bring the fog factor in the alpha of their second colour.
     void AddFog(EFogTableMode mode) {
         std::optional<uint32_t> row = rows_.FindUsage(
             mode == EFogTableMode::None ? EShaderUsage::FogFactor : EShaderUsage::FogCoordinate);
@@ -137,7 +137,8 @@ private:
 
     bool IsFlat(const SInput& input) const {
         EInterpolationMode mode = input.interpolation;
-        // Shaders of model 3 declare their colours so, which the shade mode is for as well.
+        // Shaders of model 3 declare their colours with this mode, and the shade mode is for these
+        // as well.
         if (IsColor(input) && mode == EInterpolationMode::LinearCentroid)
             mode = EInterpolationMode::Default;
         if (mode == EInterpolationMode::Default) {
@@ -162,7 +163,7 @@ private:
     }
 
     void AddCoordinate(uint32_t coordinate, std::optional<uint32_t> row) {
-        // Wrapping is a property of the vertices' set, whichever input it feeds.
+        // Wrapping is a property of the vertices' set of coordinates, whichever input that feeds.
         const uint32_t set = remapsCoordinates_ ? state_.coordinateSources[coordinate] : coordinate;
         if (remapsCoordinates_)
             row = rows_.FindUsage(EShaderUsage::TextureCoordinate, set);

@@ -1,4 +1,5 @@
-// What the commands of the vertex and the pixel stage say beside what their kernel programs give.
+// What the commands of the vertex and the pixel stage say beside what they take from their kernel
+// programs.
 #include <algorithm>
 
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
@@ -13,7 +14,7 @@ namespace {
 
 using V6HDL::BlendState;
 
-// Their channels are no whole bytes: a write to some of them reads the pixel first.
+// Whether the format's channels are no whole bytes: a write to some of them reads the pixel first.
 bool HasPackedChannels(ESurfaceFormat format) {
     constexpr auto kFirstOf32Bits = ESurfaceFormat::R11G11B10Float,
                    kLastOf32Bits = ESurfaceFormat{77};
@@ -112,8 +113,8 @@ void CVorn6PrivateStateProcessor::ChoosePixelKernels(
     bool by16 = kernel16.isPresent;
     bool by32 =
         kernel32.isPresent && (!(by8 || by16) || MayDispatch32Pixels(*record_->GetPixelShader()));
-    // A kernel that runs for each sample has one width, and so has one that gives all samples of a
-    // pixel their depth.
+    // A kernel that runs for each sample has one width only, and so has a kernel that gives all
+    // samples of a pixel their depth.
     if (hasSamples && !isPerPixel && by8) {
         if (isVorn6_)
             by8 = !by16;
@@ -167,7 +168,7 @@ uint32_t CVorn6PrivateStateProcessor::BuildPixelStage() {
     }
     settings.multisampleMode = GetMultisampleRasterizationMode();
     const uint32_t samplerCount = GetSamplerCount(kPixel);
-    // Derivatives read the neighbours of a pixel just as samples do.
+    // Derivatives read the neighbours of a pixel just as samplers do.
     settings.hasSamplers = samplerCount != 0 || (shader && shader->GetInfo().usesDerivatives);
     // From generation 7 on, the pixel stage fetches ahead on every adapter.
     settings.samplerGroups =

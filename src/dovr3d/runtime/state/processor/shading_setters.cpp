@@ -1,4 +1,5 @@
-// The values that say what a pixel shader reads: its inputs, fog, and what all samplers share.
+// Setters of the values that say what a pixel shader reads: its inputs, fog, and what all samplers
+// share.
 #include <algorithm>
 
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
@@ -109,7 +110,7 @@ void CPublicStateProcessor::SetFogDensity(float density) {
     record_->Change(EChange::FogConstants, record_->fog.density, density);
 }
 
-// Keys and palettes are sent from when they are first set.
+// Colour keys and palettes are sent only from when they are first set.
 void CPublicStateProcessor::SetChromaKey(uint32_t key, const SFloat4& low, const SFloat4& high) {
     constexpr CBlockSet kKeys = CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount);
     if (key >= kChromaKeyCount)

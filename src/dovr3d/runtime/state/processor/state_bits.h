@@ -24,13 +24,13 @@ constexpr Enum Nth(Enum first, EShaderStage stage) {
 }
 
 enum class EChange : uint32_t {
-    // For each stage.
+    // Each of these stands for one change a stage.
     Shader = 0,
     Samplers = Shader + kShaderStageCount,
     Textures = Samplers + kShaderStageCount,
     ConstantBuffers = Textures + kShaderStageCount,
     Constants = ConstantBuffers + kShaderStageCount,
-    // For each buffer.
+    // Each of these stands for one change a buffer.
     StreamOutputOffset = Constants + kShaderStageCount,
 
     StreamOutputTargets = StreamOutputOffset + kStreamOutputBufferCount,
@@ -52,13 +52,14 @@ enum class EChange : uint32_t {
     Scissors,
     DrawingRectangle,
     Multisample,
-    // Which output feeds which input of the pixel shader, and what those read that none feeds.
+    // Which output feeds which input of the pixel shader, and what inputs read that no output
+    // feeds.
     AttributeSources,
     Interpolation,
     FogMode,
     FogConstants,
     AlphaReference,
-    // The single values, or the object that stands for them.
+    // The single values, or the state object that stands for them.
     Blend,
     DepthStencil,
     Count,
@@ -73,13 +74,13 @@ enum class EChange : uint32_t {
 using CChangeSet = CFlagSet<EChange>;
 
 enum class EDerive : uint32_t {
-    // For each stage: what lies in the heaps.
+    // State in the heaps, for each stage.
     Kernel = 0,
     Samplers = Kernel + kShaderStageCount,
     PushConstants = Samplers + kShaderStageCount,
     BindingTable = PushConstants + kShaderStageCount,
 
-    // What else lies there.
+    // Other state in the heaps.
     Scissors = BindingTable + kShaderStageCount,
     ClipViewports,
     SetupViewports,
@@ -88,7 +89,7 @@ enum class EDerive : uint32_t {
     DepthStencil,
     ColorCalculator,
 
-    // Commands.
+    // State in commands.
     VertexElements,
     VertexBuffers,
     IndexBuffer,
@@ -147,7 +148,7 @@ enum class EBlock : uint32_t {
     MonochromeFilter,
     SampleMask,
     IndexBuffer,
-    // Those that the record's dirtyVertexBuffers names.
+    // The buffers that the record's dirtyVertexBuffers names.
     VertexBuffers,
     VertexLayout,
     VertexFetchStatistics,
@@ -160,7 +161,8 @@ enum class EBlock : uint32_t {
     ScissorPointer,
     Urb,
     PushConstants, // for each stage that draws
-    // Generation 6 sends all stages in the first of each of these two.
+    // On generation 6 the first block of SamplerPointers and of BindingTablePointers stands for all
+    // stages.
     SamplerPointers = PushConstants + kRenderStageCount,
     BindingTablePointers = SamplerPointers + kRenderStageCount,
     ViewportPointers = BindingTablePointers + kRenderStageCount,
@@ -189,7 +191,7 @@ enum class EBlock : uint32_t {
     ComputeFrontEnd,
     ComputeDescriptorLoad,
     PushConstantSpace, // for each stage that draws
-    // All these for each buffer.
+    // All blocks from here on exist for each buffer.
     StreamOutputBuffer = PushConstantSpace + kRenderStageCount,
     StreamOutputOffsetReset = StreamOutputBuffer + kStreamOutputBufferCount,
     StreamOutputOffsetSet = StreamOutputOffsetReset + kStreamOutputBufferCount,

@@ -1,4 +1,4 @@
-// The dirty blocks go into the command buffer, in each generation's order.
+// Sends the dirty blocks into the command buffer, in each generation's order.
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
@@ -11,13 +11,13 @@
 namespace Dovr3D {
 namespace {
 
-// They seldom change, and the GPU keeps them.
+// Blocks that seldom change, and that the GPU keeps.
 constexpr CBlockSet kSentOnce{EBlock::Pipeline, EBlock::LineSmoothing, EBlock::MonochromeFilter};
 
-// Some adapters want them behind a flush of all caches.
+// The number of stores that some adapters want behind a flush of all caches.
 constexpr uint32_t kStoresAfterFlush = 8;
 
-// They take effect at once, also for the work that is under way.
+// Blocks that take effect at once, also for the work that is under way.
 constexpr CBlockSet kUnpipelined =
     CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount) |
     CBlockSet{EBlock::Pipeline, EBlock::HeapBases, EBlock::SystemKernel, EBlock::DepthClearValue,
@@ -25,7 +25,7 @@ constexpr CBlockSet kUnpipelined =
         EBlock::DrawingRectangle, EBlock::SamplePositions, EBlock::MonochromeFilter,
         EBlock::StencilBuffer, EBlock::HierarchicalDepth};
 
-// From now on the counters of the bound buffers say how full those are.
+// Notes that from now on the counters of the bound buffers say how full the buffers are.
 void MarkStreamOutputTargets(SStreamOutputState& output) {
     for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
         CSurfaceState*& previous = output.previousTargets[buffer];
@@ -91,8 +91,9 @@ CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
         context_.UsesRelocations()};
 }
 
-// All that can be sent lies in the image or in the staging, but a few flushes and registers. What
-// is large and seldom sent counts only where it may be: each batch ends that much earlier.
+// The most bytes that the emission can take. All that can be sent lies in the image or in the
+// staging, but for a few flushes and registers. Large blocks that are seldom sent count only where
+// they may be sent, as each batch ends that much earlier.
 uint32_t CVorn6PrivateStateProcessor::BeginEmission(bool isFull) {
     constexpr uint32_t kMostFlushes = 6;
     constexpr uint32_t kRegisterBytes = 128;

@@ -1,8 +1,8 @@
 // All state of the pipeline: what clients have set, what the validation has derived from it, the
 // commands that say so, and the marks between the three. A new record holds the defaults.
 //
-// It holds a reference to its samplers, its render targets and its bare vertex and index buffers,
-// and to nothing else; the state processor takes them and gives them back.
+// A record holds a reference to its samplers, its render targets and its bare vertex and index
+// buffers, and to nothing else; the state processor takes these references and gives them back.
 #pragma once
 
 #include <array>
@@ -33,21 +33,22 @@ struct SViewport {
     float minZ = 0, maxZ = 0;
 
     V6HDL::SetupViewport GetTransform() const;
-    // As far as a surface can reach.
+    // The viewport's pixels, as far as a surface can reach.
     SPixelRectangle GetPixels(uint32_t largestSurface) const;
     bool operator==(const SViewport&) const = default;
 };
 
 struct SStageState {
     CShader* shader = nullptr;
-    // As the last validation found it. On generation 6 stream output alone is a geometry stage.
+    // Whether the stage runs, as the last validation found it. On generation 6 stream output alone
+    // makes a geometry stage.
     bool isPresent = false;
     uint32_t threadCount = 0;
-    // In registers; the stream notes both. The first is that of all pieces, and the others are
-    // those of constant buffers, by piece.
+    // Lengths in registers, which the state stream notes: of all push constants, and of those from
+    // constant buffers, by piece.
     uint32_t pushConstantLength = 0;
     std::array<uint32_t, kPushConstantPieceCount> pushedBufferLengths{};
-    // Nothing is bound from these slots on.
+    // No texture and no constant buffer is bound from these slots on.
     uint32_t textureCount = 0;
     uint32_t constantBufferCount = 0;
     std::array<CSamplerState*, kStageSamplerCount> samplers{};
@@ -56,7 +57,7 @@ struct SStageState {
     std::array<CSurfaceState*, kStageTextureCount> textures{};
 };
 
-// A view goes before a bare resource; the offset counts for both.
+// Where both are bound, the view counts and not the bare resource. The offset is for both.
 struct SVertexBufferBinding {
     CSurfaceState* view = nullptr;
     CResource* resource = nullptr;
@@ -82,16 +83,16 @@ struct SVertexInputSummary {
 };
 
 struct SStreamOutputState {
-    // A target has been bound at some time.
+    // Whether a target has been bound at some time.
     bool isInUse = false;
-    // Of the bound geometry shader.
+    // The declaration of the bound geometry shader.
     CStreamOutput* declaration = nullptr;
     std::array<CSurfaceState*, kStreamOutputBufferCount> targets{};
-    // Until the next emission.
+    // The targets before the last change, kept until the next emission.
     std::array<CSurfaceState*, kStreamOutputBufferCount> previousTargets{};
     std::array<CSurfaceState*, kStreamOutputBufferCount> counterStorages{};
     std::array<uint32_t, kStreamOutputBufferCount> offsets{};
-    // The counters whose value the hardware still holds, and those of vertex buffer 0.
+    // The counters whose value the hardware still holds, and the counters of vertex buffer 0.
     CSurfaceState* pendingCounter = nullptr;
     CSurfaceState* sourceCounter = nullptr;
 };
@@ -111,12 +112,12 @@ struct SAttributeState {
     std::array<SColorInput, 2> colors;
     bool remapsCoordinates = false;
     bool remapsInputs = false;
-    // One bit a texture coordinate.
+    // One bit for each texture coordinate that point sprites replace.
     uint32_t spriteCoordinates = 0;
-    // Both begin as the identity.
+    // Both maps begin as the identity.
     std::array<uint8_t, kTextureCoordinateCount> coordinateSources{};
     std::array<uint8_t, kPixelInputCount> inputSources{};
-    // Bits 0 to 2: u, v, w.
+    // Bits 0 to 2 wrap u, v and w.
     std::array<uint8_t, kTextureCoordinateCount> coordinateWraps{};
 };
 
@@ -131,7 +132,7 @@ struct SFogState {
 };
 
 struct SMultisampleState {
-    // As the last validation found it.
+    // The number of samples that the last validation found.
     uint32_t sampleCount = 1;
     uint32_t mask = 0xFF;
     bool rasterizesSamples = false;
@@ -140,13 +141,13 @@ struct SMultisampleState {
     bool HasSeveralSamples() const { return sampleCount > 1 && rasterizesSamples; }
 };
 
-// What the next emission begins with.
+// The flush that the next emission begins with.
 struct SFlushRequest {
-    // Of FlushFlags.
+    // FlushFlags.
     uint32_t flags = 0;
-    // The flush also stores the sequence number.
+    // Whether the flush also stores the sequence number.
     bool storesSequence = false;
-    // All caches were asked for.
+    // Whether a flush of all caches was asked for.
     bool isComplete = false;
 };
 
@@ -163,16 +164,16 @@ struct SVorn6StateProcessorContext {
     CChangeSet changes = CChangeSet::All();
     CDeriveSet derive = CDeriveSet::All();
     CBlockSet dirty;
-    // What an emission may send: the blocks of the generation and of the pipeline mode, but those
-    // that were never set.
+    // What an emission may send: the blocks of the generation and of the pipeline mode, except
+    // those that were never set.
     CBlockSet activeBlocks;
-    // Of the blocks that even a full emission does not repeat.
+    // The blocks that have been sent and that even a full emission does not repeat.
     CBlockSet sentOnce;
-    // One bit a slot: to be derived, and to be sent.
+    // One bit for each slot that must be derived, and for each that must be sent.
     uint64_t changedVertexBuffers = kAllVertexBuffers;
     uint64_t dirtyVertexBuffers = 0;
     SFlushRequest flush;
-    // Of the state processor, when all that had been derived was last marked as stale.
+    // The state processor's epoch when all that had been derived was last marked as stale.
     uint64_t epoch = 0;
     bool lastValidationSucceeded = false;
 
@@ -181,12 +182,12 @@ struct SVorn6StateProcessorContext {
     EPipelineMode pipelineMode = EPipelineMode::Render;
     EPrimitiveTopology topology = EPrimitiveTopology::PointList;
     EDrawMode drawMode = EDrawMode::Ordinary;
-    // In which a raw draw sees its target.
+    // The format in which a raw draw sees its target.
     ESurfaceFormat rawFormat{};
     std::array<CSurfaceState*, kRenderTargetCount> renderTargets{};
     bool writesRenderTargets = true;
     CSurfaceState* depthView = nullptr;
-    // An object stands in place of the values beside it.
+    // A bound state object takes the place of the values beside it.
     CBlendState* blendObject = nullptr;
     SBlendStates blend;
     CDepthStencilState* depthStencilObject = nullptr;
@@ -197,7 +198,7 @@ struct SVorn6StateProcessorContext {
     SIndexBufferBinding indexBuffer;
     std::array<SVertexBufferBinding, kVertexBufferCount> vertexBuffers;
     std::array<SVertexElement, kVertexElementCount> vertexElements;
-    // One bit an element.
+    // One bit for each element.
     uint64_t usedVertexElements = 0;
 
     bool isPretransformed = false;
@@ -230,16 +231,17 @@ struct SVorn6StateProcessorContext {
     SVertexInputSummary vertexInput;
     bool needsRasterization = false;
     uint32_t viewportCount = 1;
-    // Both before they are widened to whole blocks of pixels; the scissor is that of viewport 0.
+    // The drawn pixels and viewport 0's scissor, both before they are widened to whole blocks of
+    // pixels.
     SPixelRectangle drawnArea;
     SPixelRectangle scissoredArea;
-    // Write it through EditPixelStage.
+    // Change these settings through EditPixelStage.
     SPixelStageSettings pixelStage;
     SVorn7State vorn7;
     SIndirectState indirect;
     SHardwareStateImage image;
 
-    // ---- Ways in
+    // ---- Access
 
     SStageState& Stage(EShaderStage stage) { return stages[static_cast<uint32_t>(stage)]; }
     const SStageState& Stage(EShaderStage stage) const {
@@ -256,18 +258,18 @@ struct SVorn6StateProcessorContext {
     }
     // The shader whose vertices reach the clipper; null when they come straight from the buffers.
     const CShader* GetLastVertexShader() const;
-    // Those of the bound object, else the record's own.
+    // The states of the bound object, or the record's own without one.
     const SBlendStates& GetBlend() const;
     const V6HDL::DepthStencilState& GetDepthStencil() const;
 
-    // The first that is bound of those that the pixel shader writes; null for none.
+    // The first bound target that the pixel shader writes; null when there is none.
     const CSurfaceState* GetFirstTarget() const;
-    // The view whose samples count: that target, else the depth view.
+    // The view whose samples count: the first target, or else the depth view.
     const CSurfaceState* GetSampledTarget() const;
-    // The first that is used; null for none.
+    // The first used element with this usage; null when there is none.
     const SVertexElement* FindVertexElement(EShaderUsage usage) const;
 
-    // Stores the value and notes the change, if it is one.
+    // Stores the value, and notes the change if there is one.
     template <typename Value>
     bool Change(EChange change, Value& stored, const std::type_identity_t<Value>& value) {
         if (stored == value)
@@ -282,15 +284,15 @@ struct SVorn6StateProcessorContext {
     }
 
     bool HasDirtyBlocks() const { return dirty.HasAny(activeBlocks); }
-    // For writing a command of the image. A block that ends up as it was last sent is dropped
-    // again.
+    // Dirties the block and hands out its command for writing. A block that ends up as it was last
+    // sent is dropped again.
     template <typename Command>
     Command& Edit(EBlock block, Command& command) {
         dirty.Add(block);
         return command;
     }
     SPixelStageSettings& EditPixelStage() { return Edit(EBlock::PixelStage, pixelStage); }
-    // Dirties the block only when the field changes, and says so.
+    // Sets the field. Dirties the block and answers true only when the field changes.
     template <typename Command, typename Field, typename Value>
     bool Update(EBlock block, Command& command, Field field, Value value) {
         const bool changed = ChangeField(command, field, value);

@@ -1,5 +1,5 @@
-// Copies what an emission sends from the image into the command buffer. It copies the same into the
-// image of what was last sent, and notes it as sent in this batch.
+// Copies what an emission sends from the image into the command buffer. The writer copies the same
+// into the image of what was last sent, and notes it as sent in this batch.
 #pragma once
 
 #include <array>
@@ -10,13 +10,14 @@
 
 namespace Dovr3D {
 
-// Where the blocks lie in an image. One that lies nowhere is never dropped as unchanged, and is
-// written by its description itself.
+// Where the blocks lie in an image. A block without a place is never dropped as unchanged, and the
+// generation's code writes it by itself.
 class CBlockTable {
 public:
     struct SPlace {
         uint16_t offset = 0;
-        // With the record before the command, which is sent only where memory is named by records.
+        // The size includes the record before the command, which is sent only where memory is named
+        // by records.
         uint16_t bytes = 0;
         uint16_t recordBytes = 0;
     };
@@ -31,7 +32,7 @@ public:
             place.recordBytes = sizeof member.record;
         comparable_.Add(block);
     }
-    // The block is sent whenever it is dirty.
+    // Has the block sent whenever it is dirty.
     void NeverDrop(EBlock block) { comparable_.Remove(block); }
 
     const SPlace& operator[](EBlock block) const { return places_[static_cast<uint32_t>(block)]; }
@@ -51,7 +52,7 @@ public:
         SHardwareStateImage& lastSent;
         CBlockSet& sentInBatch;
         const CBlockTable& table;
-        // In a full emission all active blocks, else the dirty ones.
+        // The blocks to send: in a full emission all active ones, else the dirty ones.
         CBlockSet due;
         uint64_t dueVertexBuffers;
         bool isFull;
@@ -61,7 +62,7 @@ public:
     CStateWriter(const SEmission& emission, uint8_t* cursor)
         : emission_(emission), cursor_(cursor) {}
 
-    // For what is not in the image: whoever writes there advances it.
+    // For writing what is not in the image. Whoever does that advances the cursor.
     uint8_t*& GetCursor() { return cursor_; }
     bool IsFull() const { return emission_.isFull; }
     template <typename... More>
@@ -70,18 +71,18 @@ public:
     }
     bool IsAnyDue(const CBlockSet& blocks) const { return emission_.due.HasAny(blocks); }
 
-    // Each of the blocks that is due, in this order. Where none is, which is most often so, that
-    // costs a test or two for all of them.
+    // Sends those of the blocks that are due, in this order. Where none is due, which is most often
+    // so, that costs a test or two for all of them.
     template <typename... Several>
     [[gnu::always_inline]] void Blocks(Several... blocks) {
         if (IsDue(blocks...))
             ((IsDue(blocks) ? Block(blocks) : void()), ...);
     }
-    // Due or not.
+    // Sends the block, whether due or not.
     void Block(EBlock block);
-    // The block has gone out as part of a Command.
+    // Notes that the block has gone out through Command.
     void Remember(EBlock block);
-    // These three as far as they are due.
+    // SamplerTables, VertexBuffers and VertexLayout send those of their blocks that are due.
     void SamplerTables();
     void VertexBuffers();
     void VertexLayout();

@@ -30,7 +30,7 @@ inline void LocateSurface(const CSurfaceState& view, uint32_t offset, bool isTar
     }
 }
 
-// For the view of any surface that is no buffer.
+// Encodes the view of any surface that is no buffer.
 template <typename Fields>
 class CTextureEncoder {
     using SurfaceState = V6HDL::SurfaceState;
@@ -109,7 +109,8 @@ private:
             SurfaceState::kLastSlice, std::max((view.lastSlice - view.firstSlice + 1) / 6, 1u) - 1);
     }
 
-    // A target is one level of one face, as if it were a surface of its own.
+    // A cube that is drawn into is seen as one level of one face, as if that were a surface of its
+    // own.
     uint32_t EncodeCubeFace(const CSurfaceCubeState& view) {
         const SFaceOrigin origin =
             LocateCubeFace(resource_, view.face, view.firstMip, view.bitsPerElement);

@@ -1,4 +1,4 @@
-// What the hardware can do with a format. But for the channels it is derived from the formats
+// What the hardware can do with a format. All but the channels is derived from the formats
 // themselves; what can be drawn into agrees with the blitters' formats (IsCopyableFormat).
 #include <algorithm>
 #include <bit>
@@ -26,8 +26,8 @@ bool HasAtMostBytes(ESurfaceFormat format, const SFormatDescription& description
            description.bitsPerElement <= 8 * description.componentCount;
 }
 
-// Whose targets the hardware wants to have the missing channels blocked; the others hold four, or
-// don't mind. These begin with red.
+// Formats for whose targets the hardware wants the missing channels blocked, by the number of
+// channels that they have, from red on. The other formats hold four channels, or don't mind.
 constexpr struct {
     ESurfaceFormat first, last;
     uint32_t channelCount;

@@ -1,4 +1,4 @@
-// The hardware's numbers for the layer's formats, and what it can do with each.
+// The hardware's numbers for the hardware layer's formats, and what it can do with each.
 #pragma once
 
 #include <cstdint>
@@ -9,22 +9,22 @@
 
 namespace Dovr3D {
 
-// For formats that the hardware does not know.
+// The number for formats that the hardware does not know.
 inline constexpr uint32_t kNoHardwareFormat = 255;
 
 uint32_t GetHardwareFormat(ESurfaceFormat format);
 // A target without alpha is written as its twin that has one.
 uint32_t GetHardwareTargetFormat(ESurfaceFormat format);
 
-// The one that goes into a surface state.
+// The number that goes into a surface state.
 uint32_t GetSurfaceFormat(ESurfaceFormat format, bool isTarget, EDrawMode mode);
-// What the kernel-mode driver is told of a view into a planar surface.
+// The plane that the kernel-mode driver is told for a view into a planar surface.
 V6HDL::EPlane GetPlane(ESurfaceFormat format);
 
 struct SFormatCapabilities {
     bool canRender = false;
     bool isDepth = false;
-    // The alpha test compares floats, not bytes.
+    // Whether the alpha test compares floats, not bytes.
     bool testsAlphaAsFloat = false;
     SChannelMask channels;
 };

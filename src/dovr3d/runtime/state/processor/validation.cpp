@@ -1,5 +1,6 @@
-// Before a draw: what the changes of the current record touch, and the order in which it is built.
-// The marks stay until all of it has succeeded, so that another attempt builds the same.
+// The validation before a draw: what the changes of the current record touch, and the order in
+// which it is built. The marks stay until all of it has succeeded, so that another attempt builds
+// the same.
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/context/flush_flags.h"
 #include "dovr3d/runtime/resources/indirect_state_memory_manager.h"
@@ -25,7 +26,8 @@ constexpr CChangeSet kStreamOutput =
     CChangeSet{
         EChange::GeometryShader, EChange::StreamOutputDeclaration, EChange::StreamOutputTargets};
 
-// What only follows from other derived state is in DeriveGroupMask and DeriveItemMask.
+// Which changes have what derived anew. What only follows from other derived state is in
+// DeriveGroupMask and DeriveItemMask.
 constexpr SRule kRules[] = {
     {EDerive::VertexElements, kVertexPath},
     {EDerive::VertexBuffers, {EChange::VertexBuffers}},
@@ -53,7 +55,7 @@ constexpr SRule kRules[] = {
     {EDerive::DepthBuffer, {EChange::DepthView, EChange::DepthStencil}},
 };
 
-// The changes that have no rule there, which is what most draws have: they skip the rules.
+// The changes that have a rule in kRules. Most draws have only others, and skip the rules.
 constexpr CChangeSet kRuled = [] {
     CChangeSet all;
     for (const SRule& rule : kRules)
@@ -235,7 +237,7 @@ void CVorn6PrivateStateProcessor::DeriveStageItems(EShaderStage stage) {
 
     if (changes.Has(Nth(EChange::Shader, stage))) {
         derive.Add(Nth(EDerive::Kernel, stage), Nth(EDerive::Samplers, stage), constants);
-        // Most vertex shaders never look into their table.
+        // Most vertex shaders never look into their binding table.
         if (stage != EShaderStage::Vertex || ReadsSurfaces(*shader))
             derive.Add(table);
     }

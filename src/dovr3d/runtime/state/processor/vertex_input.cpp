@@ -1,4 +1,4 @@
-// From the bound buffers and the vertex declaration to the commands of the vertex fetch.
+// Turns the bound buffers and the vertex declaration into the commands of the vertex fetch.
 #include <algorithm>
 #include <bit>
 
@@ -80,7 +80,7 @@ private:
         AddFetched(source);
     }
 
-    // What a vertex kernel would have written.
+    // Adds what a vertex kernel would have written.
     void AddHeaderAndPosition() {
         const SVertexElement* header = record_.FindVertexElement(EShaderUsage::VertexHeader);
         const SVertexElement* pointSize = record_.FindVertexElement(EShaderUsage::PointSize);
@@ -123,8 +123,9 @@ private:
         return source;
     }
 
-    // A float alone has no fourth component that could be stored, so the three words before it are
-    // fetched along, if there are any.
+    // The element for a single float that must land in the fourth component. Its own format has no
+    // fourth component that could be stored, so the three words before it are fetched along, if
+    // there are any.
     static SVertexElement AsFourthComponent(SVertexElement source) {
         constexpr uint32_t kBefore = 3 * sizeof(float);
         if (source.offset < kBefore)
@@ -155,7 +156,7 @@ uint32_t CVorn6PrivateStateProcessor::BuildVertexElements() {
 
 uint32_t CVorn6PrivateStateProcessor::BuildVertexBuffers() {
     SStateRecord& record = *record_;
-    // What still waits to be sent may have been sent for another record.
+    // A buffer that still waits to be sent may have been replaced for another record.
     const uint64_t changed = sentInBatch_.Has(EBlock::VertexBuffers)
                                  ? record.changedVertexBuffers | record.dirtyVertexBuffers
                                  : kAllVertexBuffers;

@@ -52,8 +52,8 @@ inline uint32_t GetSamplesOf(const CResource& resource) {
     return resource.HasRows() ? static_cast<const CSurface2DResource&>(resource).sampleCount : 1;
 }
 
-// Of a depth buffer, whose samples lie among each other: each block of 2 x 2 pixels takes 4 x 4 or
-// 8 x 4 places. Two samples are stored as four.
+// The size of a depth buffer's level in samples. Depth buffers interleave the samples of their
+// pixels: each block of 2 x 2 pixels takes 4 x 4 or 8 x 4 places. Two samples are stored as four.
 inline SExtent GetSampleExtent(const CResource& resource, uint32_t level) {
     const SExtent pixels = GetLevelExtent(GetBaseExtent(resource), level);
     const uint32_t samples = GetSamplesOf(resource);
@@ -62,7 +62,7 @@ inline SExtent GetSampleExtent(const CResource& resource, uint32_t level) {
     return {(pixels.width + 1) / 2 * (samples == 8 ? 8 : 4), (pixels.height + 1) / 2 * 4};
 }
 
-// Of the first level that the view sees. A buffer is one row.
+// The size of the first level that the view sees. A buffer is one row.
 inline SExtent GetLevelExtent(const CSurfaceState& view) {
     if (view.IsBuffer())
         return {std::max(GetElementCount(static_cast<const CBufferState&>(view)), 1u), 1};

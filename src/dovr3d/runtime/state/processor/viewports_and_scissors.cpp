@@ -1,4 +1,4 @@
-// From positions to pixels, and the rectangles outside which nothing is drawn.
+// How positions become pixels, and the rectangles outside which nothing is drawn.
 #include <algorithm>
 #include <functional>
 
@@ -12,7 +12,8 @@ using Rasterizer = V6HDL::ConfigureRasterizer;
 
 constexpr V6HDL::SetupViewport kNoTransform{1, 1, 1};
 
-// The edges of the band, brought back to before the viewport's transform, which may turn Y over.
+// The edges of the guard band, brought back to before the viewport's transform, which may turn Y
+// over.
 V6HDL::ClipViewport GetClipViewport(
     const SPixelRectangle& band, const V6HDL::SetupViewport& transform) {
     const auto toClipSpace = [](int32_t edge, float offset, float scale) {
@@ -121,9 +122,9 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
             {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(extent.height)});
     };
 
-    // Where the target that is written has no pixels, the depth buffer stays as it is. Generation 6
-    // does not even stop at the edges of what it draws into by itself, so the smallest target
-    // limits all.
+    // Outside the target that is written, the depth buffer must stay as it is. Generation 6 does
+    // not even stop by itself at the edges of the surfaces that it draws into, so the smallest
+    // target limits all.
     const CSurfaceState* target = GetFirstWrittenTarget();
     if (target && isVorn6_) {
         const CPixelShader& shader = *record.GetPixelShader();
@@ -140,7 +141,7 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     }
     record.drawnArea = area;
 
-    // Commands count from where the surface begins, and not the target.
+    // Commands count from where the surface begins, not from where the target begins in it.
     const auto size = static_cast<int32_t>(limits_.largestSurface);
     area = area.MovedBy(record.drawingOrigin).Intersect({0, 0, size, size});
     if (AlignsToPixelPairs() && !area.IsEmpty())

@@ -1,4 +1,4 @@
-// The processor's life, its batches and its heaps.
+// The state processor's life, its batches and its heaps.
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 
 #include <cstring>
@@ -14,7 +14,7 @@
 namespace Dovr3D {
 namespace {
 
-// Of the blocks that every generation has, those that are sent from the start.
+// The blocks of every generation that are sent from the start.
 constexpr CBlockSet kCommonBlocks{EBlock::Flush, EBlock::Pipeline, EBlock::HeapBases,
     EBlock::TargetTiling, EBlock::LineSmoothing, EBlock::DepthBuffer, EBlock::StencilBuffer,
     EBlock::HierarchicalDepth, EBlock::DepthClearValue, EBlock::DrawingRectangle,
@@ -44,7 +44,7 @@ CVorn6PrivateStateProcessor::CVorn6PrivateStateProcessor(CContext& context)
         .lodBias = kLodBiasRange,
     };
 
-    // No command is all zero, so none counts as sent.
+    // No command is all zero, so none counts as sent yet.
     SHardwareStateImage& image = lastSent_;
     std::memset(static_cast<void*>(&image), 0, sizeof image);
     blocks_.Place(EBlock::Pipeline, image, image.pipeline);
@@ -124,8 +124,8 @@ void CVorn6PrivateStateProcessor::InvalidateAllState() {
     areHeapsBound_ = false;
 }
 
-// What was derived for the record is still good, but for what all records share: the GPU's state,
-// the choice of the kernels, and the surfaces, which the other record may have drawn into.
+// What was derived for the record is still good, except for what all records share: the GPU's
+// state, the choice of the kernels, and the surfaces, which the other record may have drawn into.
 void CVorn6PrivateStateProcessor::ResumeRecord() {
     SStateRecord& record = *record_;
     if (record.epoch != epoch_ || record.streamOutput.isInUse ||
@@ -159,7 +159,7 @@ uint32_t CVorn6PrivateStateProcessor::BindIndirectStateHeap(
     EStatePool pool, CIndirectStateHeap& heap) {
     using V6HDL::HeapRecord;
     using V6HDL::SetHeapBases;
-    // There the surface states travel in the batch.
+    // With relocations the surface states travel in the batch, and not in a heap.
     if (pool == EStatePool::Surfaces && context_.UsesRelocations())
         return kInvalidRequest;
     const uint32_t allocation = GetResourceManager().ResolveResource(

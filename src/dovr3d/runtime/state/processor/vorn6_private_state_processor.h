@@ -91,29 +91,30 @@ public:
         EBindingPoint point, EShaderStage stage, uint32_t slot, CSurfaceState* view) final;
     CSamplerState* CreateSamplerState(CSamplerState& sampler) final;
 
-    // ---- For the stream: what it writes. The caller fills in where a surface is listed and
-    // staged.
+    // ---- For the state stream: the surface and sampler states that it writes. The caller fills in
+    // where a surface is listed and staged.
 
-    // Of the view as a texture or as a target; without a view or its resource the null surface.
+    // The surface state of the view as a texture or as a target; the null surface without a view or
+    // its resource.
     virtual V6HDL::EncodedSurface BuildSurfaceState(
         const CSurfaceState* view, bool isTarget, EDrawMode mode) const = 0;
-    // The same, kept in the view. Null when memory ran out.
+    // The same surface state, kept in the view. Null when memory ran out.
     const V6HDL::EncodedSurface* GetSurfaceState(
         CSurfaceState& view, bool isTarget, EDrawMode mode);
-    // A view of one word that holds 0, for where a shader reads what is not bound. Null on failure.
+    // A view of one word that holds 0, for shaders that read what is not bound. Null on failure.
     CSurfaceState* GetDefaultView();
-    // A handle of all of the resource as a buffer. Null on failure.
+    // A handle that sees all of the resource as a buffer. Null on failure.
     CSurfaceState* CreateBufferView(CResource& resource, ESurfaceFormat format);
     virtual V6HDL::SamplerState EncodeSamplerState(const SSamplerDescription& sampler) const = 0;
     virtual uint32_t GetBorderColorSize() const = 0;
     virtual void ConvertBorderColor(const float (&color)[4], void* out) const = 0;
 
-    // ---- For the stream: where it has written it, 0 for nowhere
+    // ---- For the state stream: where it has written indirect state; 0 for nowhere
 
     virtual void SetStatePointer(EStatePointer pointer, uint32_t offset);
     virtual void SetSamplerStatePointer(EShaderStage stage, uint32_t offset) = 0;
     virtual void SetBindingTablePointer(EShaderStage stage, uint32_t offset) = 0;
-    // The length counts registers.
+    // `length` counts registers.
     virtual void SetPushConstantBuffer(
         EShaderStage stage, uint32_t piece, uint32_t offset, uint32_t length) = 0;
     // Whether the pixel shader reads a multisampled texture; generation 6 may have to be told.
@@ -122,10 +123,11 @@ public:
     // ---- For the cache
 
     void SetSystemInstructionPointer(uint32_t offset);
-    // What goes into a stage's fields for so many samplers and entries of its binding table.
+    // The values of a stage's fields for so many samplers, and for so many entries of its binding
+    // table.
     uint32_t GetSamplerGroups(uint32_t samplerCount) const;
     uint32_t GetPrefetchedSurfaces(uint32_t entryCount) const;
-    // Both the set-up unit and the pixel stage are told.
+    // Tells both the set-up unit and the pixel stage.
     void SetAttributeCount(uint32_t count);
 
     // ---- What the current state means
@@ -139,97 +141,102 @@ public:
     bool WritesAnyRenderTarget(const CPixelShader& shader) const;
     bool WritesDepth() const;
     bool WritesStencil() const;
-    // Tests or writes depth or stencil.
+    // Whether draws test or write depth or stencil.
     bool UsesDepthBuffer() const;
-    // As it reaches the clipper.
+    // The topology that reaches the clipper.
     virtual EPrimitiveTopology GetEffectiveTopology() const;
 
     // ---- For the clear processor
 
-    // Of the bound depth view, with the state as it is.
+    // Whether draws can use the hierarchical depth of the bound depth view, with the state as it
+    // is.
     virtual bool IsHierarchicalDepthUsable() const = 0;
     // Whether draws go to the level's separate stencil.
     bool KeepsStencilApart(const SDepthLevelRecord& level) const;
 
     void SetDepthBufferClearOp(bool on);
-    // None, ResolveDepth or ResolveHierarchy.
+    // `operation` is None, ResolveDepth or ResolveHierarchy.
     void SetDepthResolveOp(EDepthOperation operation);
     virtual void SetDepthClearValue(float depth, ESurfaceFormat format) = 0;
-    // From generation 7 on.
+    // Only generation 7 and later have such operations.
     virtual void SetColorOperation(EColorOperation) {}
 
 protected:
     explicit CVorn6PrivateStateProcessor(CContext& context);
 
-    // ---- What a generation brings
+    // ---- What a generation's class brings
 
-    // Sets cache_ and then stream_.
+    // Makes the cache and then the stream, and sets cache_ and stream_.
     virtual uint32_t CreateCacheAndStream() = 0;
-    // The override adds the generation's defaults and its activeBlocks.
+    // The override adds the generation's defaults and its activeBlocks to the record.
     void InitializeRecord(SStateRecord& record) override;
     void RefreshView(CSurfaceState& view) final;
     void RefreshSampler(CSamplerState& sampler) final;
     void ResumeRecord() final;
     void ForgetView(CSurfaceState& view) override;
 
-    // The validation, in its order. An override does its own part after that of this class.
+    // The steps of the validation, in their order. An override does its own part after that of this
+    // class.
     virtual void DeriveGroupMask();
     virtual uint32_t RunDeriveGroupPassesA();
     virtual bool IsStagePresent(EShaderStage stage) const;
     virtual void DeriveItemMask();
     virtual uint32_t SelectKernelPrograms();
     virtual uint32_t RunDeriveGroupPassesB();
-    // When the pixel stage is dirty: from the record's settings into the commands.
+    // Turns the record's settings into the commands. Called when the pixel stage is dirty.
     virtual void EncodePixelStage() = 0;
-    // After the passes, also when one has failed: the flushes that the new state asks for.
+    // Asks for the flushes that the new state needs. Called after the passes, also when one has
+    // failed.
     virtual void RequestStateFlushes();
 
     virtual uint32_t BuildStreamOutput() = 0;
     virtual uint32_t BuildUrbAllocation() = 0;
     virtual uint32_t BuildGeometryStage() = 0;
     virtual uint32_t BuildDepthBuffer() = 0;
-    
+
     virtual bool CanUseHierarchicalDepth(const CSurfaceState& view) const = 0;
 
     virtual void BuildClipper();
     virtual uint32_t BuildPixelStage();
 
-    // Once before each emission: may ask for flushes.
+    // Called once before each emission; may ask for flushes.
     virtual void PrepareEmission(bool isFull) = 0;
     virtual void SendState(CStateWriter& writer) = 0;
 
-    // ---- For the generations
+    // ---- For the generations' classes
 
-    // Unless they are bound in this batch and record.
+    // Binds the heaps unless they are bound already in this batch and record.
     uint32_t BindHeaps();
     CCommandProcessor& GetCommandProcessor() const;
     CPrivateResourceManager& GetResourceManager() const;
-    // Checks and compiles the instructions and takes a reference; false when one of the two fails.
+    // Checks and compiles the shader's instructions and takes a reference to it; false when a check
+    // or the compiler refuses.
     bool AcceptShader(CShader& shader, bool mayPushConstants = true) const;
-    // The flush that the record asks for. Writing it clears the request.
+    // Writes the flush that the record asks for, and clears the request.
     void SendPendingFlush(CStateWriter& writer);
     void SendFlush(CStateWriter& writer, uint32_t flags);
-    // Tells the resource manager how far the GPU has come.
+    // Writes the flush that tells the resource manager how far the GPU has come.
     void SendClosingFlush(CStateWriter& writer, uint32_t flags);
-    // Whether it is time for that, if the emission changes shaders or pointers.
+    // Whether it is time for a closing flush, if the emission changes shaders or pointers.
     bool IsClosingFlushPeriodic() const;
     void SendRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
     void SendStagedState(CStateWriter& writer);
 
-    // As many threads as the scratch space has room for, noted in the stage.
+    // Limits the threads to those that the scratch space has room for, and notes their number in
+    // the stage.
     uint32_t LimitThreads(EShaderStage stage, SShaderLimits::SRange threads);
-    // One past the highest sampler that the stage's shader declares.
+    // The number of sampler slots up to the highest that the stage's shader declares.
     uint32_t GetSamplerCount(EShaderStage stage) const;
     uint32_t GetMultisampleRasterizationMode() const;
-    // By the shader, by a colour key or by their alpha.
+    // Whether pixels may be discarded by the shader, by a colour key or by their alpha.
     bool MayDiscardPixels() const;
-    // Rectangles must be whole blocks of 2 x 2 pixels.
+    // Whether rectangles must be whole blocks of 2 x 2 pixels.
     bool AlignsToPixelPairs() const;
-    // In the form that the format holds depths in.
+    // The depth in the form in which the format holds depths.
     static uint32_t EncodeDepth(float depth, ESurfaceFormat format);
     // The last column and row that the depth buffer is told to have.
     SExtent GetLastDepthPixel(const CSurfaceState& view) const;
-    // Lists the surface and names it in the command; null unbinds.
+    // Lists the surface and names it in the command; null unbinds it.
     template <typename Command>
     uint32_t BindDepthCompanion(
         EBlock block, V6HDL::Addressed<Command>& bound, CSurface2DResource* surface) {
@@ -241,7 +248,7 @@ protected:
         return ListWritten(*surface, bound.record);
     }
     uint32_t ListWritten(CResource& resource, V6HDL::AddressRecord& record) const;
-    // The next draws use the level's hierarchical depth.
+    // Notes that the next draws use the level's hierarchical depth.
     void NoteHierarchicalDepthUse(SDepthLevelRecord& level, bool isClearValueValid);
 
     const CAdapterFlags adapter_;
@@ -249,11 +256,13 @@ protected:
     CShaderCompiler* compiler_ = nullptr;
     CVorn6StateProcessorCache* cache_ = nullptr;
     CVorn6StateProcessorStream* stream_ = nullptr;
-    // The generation's constructor adds its own blocks, as members of lastSent_.
+    // Where the blocks lie in an image. The generation's constructor adds its own blocks, as
+    // members of lastSent_.
     CBlockTable blocks_;
-    // What the GPU has: only the emission writes it.
+    // The state that the GPU has. Only the emission writes it.
     SHardwareStateImage lastSent_;
-    // The batch may have begun with another record, to which some blocks mean nothing.
+    // The blocks that were sent in this batch. The batch may have begun with another record, to
+    // which some blocks mean nothing.
     CBlockSet sentInBatch_;
 
 private:
@@ -282,10 +291,11 @@ private:
     void BuildBlendState();
     void BuildDepthStencilState();
     void BuildColorCalculatorState();
-    // An alpha test does the work of alpha to coverage.
+    // Whether an alpha test does the work of alpha to coverage.
     bool TestsAlphaForCoverage() const;
     const CSurfaceState* GetFirstWrittenTarget() const;
-    // The last column and row that anything can be drawn in, unless both are odd.
+    // Answers the last column and row in which anything can be drawn; false when both are odd, or
+    // when nothing is widened to blocks of 2 x 2 pixels.
     bool GetUnevenLimit(SExtent& last) const;
 
     void ChoosePixelKernels(const CVorn6PixelShaderKernelProgram& program);
@@ -295,15 +305,16 @@ private:
     void RemoveDepthView(const CSurfaceState& view);
 
     CStateWriter::SEmission GetEmission(bool isFull);
-    // Answers how many bytes it may take.
+    // Answers the most bytes that the emission may take.
     uint32_t BeginEmission(bool isFull);
     bool Emit(uint8_t*& cursor, bool isFull);
 
     const SGenerationLimits ownLimits_;
     CSurfaceState* defaultView_ = nullptr;
-    // Grows when a batch begins or a heap is renewed: what was derived before in any record is stale.
+    // A number that grows when a batch begins or a heap is renewed: what was derived before in any
+    // record is stale then.
     uint64_t epoch_ = 1;
-    // The heaps must be listed in every batch, and named in every record.
+    // Whether the heaps are bound: they must be listed in every batch, and named in every record.
     bool areHeapsBound_ = true;
 };
 

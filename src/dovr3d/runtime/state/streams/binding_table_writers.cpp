@@ -30,7 +30,8 @@ bool IsArray(EResourceDimension dimension) {
            dimension == TextureCubeArray;
 }
 
-// The vertex stage's table lists all that is bound, so that it can serve the next shader too.
+// The vertex stage's binding table lists all textures that are bound, so that it can serve the next
+// shader too.
 uint32_t CountVertexTextures(const SStageState& state) {
     return std::max(state.textureCount, CountSlots(state.shader->GetSharedData().resources));
 }
@@ -82,7 +83,7 @@ uint32_t CVorn6StateProcessorStream::WriteTableEntries(const SStageBindings& bin
                                  : result;
     }
 
-    // Stream output may do without a shader.
+    // A geometry stage that only streams out has no shader.
     uint32_t result = bindings.shader ? BindDeclaredTextures(bindings) : kSuccess;
     if (Succeeded(result) && bindings.shader)
         result = BindDeclaredConstantBuffers(bindings);
@@ -126,7 +127,7 @@ uint32_t CVorn6StateProcessorStream::BindTexture(const SStageBindings& bindings,
     const auto& textures = owner_.GetRecord().Stage(bindings.table.stage).textures;
     CSurfaceState* view = slot < textures.size() ? textures[slot] : nullptr;
     const SShaderData& shader = bindings.shader->GetSharedData();
-    // Only the sampler answers zeros for the null surface.
+    // The sampler answers zeros for the null surface, but loads from raw memory do not.
     if (!view && shader.loadsRawMemory) {
         view = owner_.GetDefaultView();
         if (!view)
@@ -164,7 +165,7 @@ uint32_t CVorn6StateProcessorStream::BindRenderTargets(const SStageBindings& bin
     const auto& shader = static_cast<const CPixelShader&>(*bindings.shader);
     const auto& program = static_cast<const CVorn6PixelShaderKernelProgram&>(bindings.program);
     const SPixelShaderInfo& info = shader.GetInfo();
-    // A kernel without colours still ends with a write.
+    // A kernel without colours still ends with a write to a target.
     if (info.renderTargetCount == 0)
         return BindNullTarget(bindings.table, program.GetRenderTargetBindingIndex(0));
 

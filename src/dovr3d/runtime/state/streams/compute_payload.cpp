@@ -23,7 +23,8 @@ CChannelIdentifiers::CChannelIdentifiers(const SLayout& layout) : layout_(layout
             planes_[planeCount_++] = {component, stride};
     }
 
-    // Eight short numbers are half a register. The planes that have no partner are spread out.
+    // Eight numbers of 16 bits are half a register. Planes without a partner for the other half are
+    // spread out.
     if (!layout.isSixteenBits || layout.channelCount != kChannelsOfHalfRegister)
         return;
     if (planeCount_ % 2 == 1)

@@ -19,10 +19,10 @@ public:
 
     explicit CChannelIdentifiers(const SLayout& layout);
 
-    // The bytes that Write fills for each thread: one plane for the linear index, then one for
-    // each component.
+    // The bytes that Write fills for each hardware thread: one plane for the linear index, then one
+    // for each component.
     uint32_t GetSize() const;
-    // Those of the next hardware thread.
+    // Writes the numbers for the next hardware thread.
     void Write(uint8_t* destination);
 
 private:

@@ -1,4 +1,4 @@
-// The writers of the dynamic heap.
+// The writers of the state in the dynamic heap.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -17,7 +17,7 @@ using V6HDL::SamplerState;
 
 constexpr uint32_t kRegisterSize = 32;
 
-// The kernel raises 2, not e, to the power of the distance.
+// The fog constants are scaled because the kernel raises 2, not e, to the power of the distance.
 constexpr float kLn2 = 0.6931471f;
 constexpr float kRootOfLn2 = 0.8325546f;
 
@@ -217,7 +217,7 @@ uint8_t* CVorn6StateProcessorStream::WriteFixedFunctionConstants(
     return destination;
 }
 
-// The numbers of a pixel's samples, one a byte.
+// Writes the numbers of a pixel's samples, one a byte.
 void CVorn6StateProcessorStream::WriteSamplePositions(uint8_t* destination) const {
     const bool hasSamples = owner_.GetRecord().multisample.sampleCount > 1;
     V6HDL::Emit(destination, std::array<uint32_t, 8>{hasSamples ? 0x03020100u : 0});

@@ -18,7 +18,7 @@ constexpr uint32_t kStateAlignment = 64;
 constexpr uint32_t kStateBlockSize = 4096;
 constexpr uint32_t kConstantBlockSize = 8192;
 constexpr uint32_t kSurfaceBlockSize = 7168;
-// More than the fullest tables of all stages need together.
+// More bytes than the fullest tables of all stages need together.
 constexpr uint32_t kStagingSize = 0x10000;
 constexpr uint32_t kMostTableEntries = 256;
 
@@ -66,7 +66,7 @@ void CStateProcessorStream::OnNewBatch() {
     memory_.InvalidatePool(EStatePool::Surfaces);
     batchArea_.Reset();
     staging_.Clear();
-    // Whoever needs it finds out if this fails.
+    // If this fails, whoever needs the null surface finds out.
     WriteSurfaceState(EShaderStage::Vertex, nullSurface_, writtenNullSurface_);
 }
 
@@ -86,7 +86,7 @@ uint32_t CStateProcessorStream::AllocateIndirectState(
     SSupply& supply = GetSupply(kind);
     space.data = supply.block ? supply.block->AllocateAligned(size, kStateAlignment) : nullptr;
     if (!space.data) {
-        // What the old block holds stays where it is for as long as the heap.
+        // What the old block holds stays where it is for as long as the heap lives.
         memory_.Free(supply.block);
         supply.blockSize = std::max(supply.blockSize, Ktl::Align(size, kStateAlignment));
         const EStatePool pool =
@@ -105,7 +105,7 @@ uint32_t CStateProcessorStream::AllocateIndirectState(
     return kSuccess;
 }
 
-// The data begins with room for the record only where records are staged.
+// The data begins with room for a record only where records are staged.
 uint32_t CStateProcessorStream::AllocateSurfaceState(
     EShaderStage stage, uint32_t recordSize, uint32_t size, SStateSpace& space) {
     if (!usesRelocations_)

@@ -1,5 +1,5 @@
-// Where indirect state is written: it hands out room, and leaves the contents to the classes that
-// derive it.
+// Where indirect state is written: the stream hands out room, and leaves the contents to the
+// classes that derive it.
 //
 // Each kind of state fills a block of a heap of its own and takes the next when that is full. Where
 // the kernel-mode driver fills in the addresses, binding tables and surface states go into no heap:
@@ -24,7 +24,7 @@ class CVorn6PrivateStateProcessor;
 
 struct SStateSpace {
     uint8_t* data = nullptr;
-    // From the base of the heap, or of the batch's state area; 0 for nothing.
+    // Counts from the base of the heap, or of the batch's state area; 0 when nothing was written.
     uint32_t offset = 0;
 };
 
@@ -41,7 +41,7 @@ public:
 
     // ---- The emission
 
-    // What CopyStagingToBatch will write; 0 where nothing is staged.
+    // The bytes that CopyStagingToBatch will write; 0 where nothing is staged.
     uint32_t GetStagedSize() const { return staging_.GetUsedSize(); }
     // Advances the cursor and empties the staging.
     void CopyStagingToBatch(uint8_t*& cursor);
@@ -70,7 +70,7 @@ protected:
         DepthRanges,
         Scissors,
         ComputeDescriptor,
-        // For each stage.
+        // Samplers and Constants are a kind for each stage.
         Samplers,
         Constants = Samplers + kShaderStageCount,
         Surfaces = Constants + kShaderStageCount,
@@ -79,13 +79,13 @@ protected:
 
     explicit CStateProcessorStream(CVorn6PrivateStateProcessor& owner);
 
-    // A writer begins: what it wrote before is no longer needed.
+    // Called when a writer begins: what it wrote before is no longer needed.
     void BeginKind(EKind kind) { GetSupply(kind).isUsed = false; }
-    // Aligned for any state, and not cleared. After kHeapFull the heap is another and all that was
-    // written into it must be written again.
+    // The room is aligned for any state, and not cleared. After kHeapFull the heap is another and
+    // all that was written into it must be written again.
     uint32_t AllocateIndirectState(EKind kind, uint32_t size, SStateSpace& space);
 
-    // These two answer kOutOfBatchSpace when the batch can take no more.
+    // AllocateBindingTable and BindSurface answer kOutOfBatchSpace when the batch can take no more.
     uint32_t AllocateBindingTable(
         EShaderStage stage, uint32_t entryCount, SBindingTableSpace& table);
     // Writes the surface unless `written` says that it is there already, and enters it in the
@@ -102,10 +102,10 @@ protected:
     V6HDL::EncodedSurface nullSurface_;
 
 private:
-    // The block that a kind is filling.
+    // The block that a kind of state is filling.
     struct SSupply {
         CIndirectState* block = nullptr;
-        // Grows to the largest request.
+        // Grows to the largest request that the kind has had.
         uint32_t blockSize = 0;
         bool isUsed = false;
     };

@@ -2,8 +2,8 @@
 // samplers, push constants, binding tables and surface states.
 //
 // A writer runs for what the current record says must be derived. It takes room, fills it from the
-// record and hands the offset to the state processor, which sends the pointer commands. The first
-// failure ends it; the offsets that were handed over until then stay.
+// record and hands the offset to the state processor, which sends the pointer commands. A writer
+// ends at its first failure; the offsets that were handed over until then stay.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ enum class EStatePointer : uint32_t;
 
 class CVorn6StateProcessorStream : public CStateProcessorStream {
 public:
-    // After the processor's cache, and to be released before it.
+    // The processor must have its cache already, and releases the stream before that.
     static uint32_t Create(CVorn6PrivateStateProcessor& owner, CVorn6StateProcessorStream*& out) {
         return CreateObject(out, owner);
     }
@@ -30,10 +30,10 @@ public:
 
     uint32_t WriteUnitStates();
     uint32_t WriteViewportStates();
-    // These two for the stages that draw.
+    // WriteSamplerStates and WriteBindingTables write for all stages that draw.
     uint32_t WriteSamplerStates();
     uint32_t WriteBindingTables();
-    // Whether it must be derived or not.
+    // Writes the constants whether they must be derived or not.
     uint32_t WritePushConstants(EShaderStage stage);
 
 protected:
@@ -44,7 +44,7 @@ protected:
         const CVorn6KernelProgram& program;
     };
 
-    // In the order of the pipeline.
+    // The stages that draw, in the order of the pipeline.
     virtual std::span<const EShaderStage> GetDrawingStages() const;
 
     // ---- Into the dynamic heap
@@ -55,9 +55,9 @@ protected:
         return WriteBytes(kind, pointer, std::as_bytes(states));
     }
     uint32_t WriteStageSamplers(EShaderStage stage);
-    // One register.
+    // Fills one register.
     virtual void WriteSamplePositions(uint8_t* destination) const;
-    // The program's direct constants; answers the place behind them.
+    // Copies the program's direct constants; answers the place behind them.
     uint8_t* CopyConstants(
         EShaderStage stage, const CVorn6KernelProgram& program, uint8_t* destination) const;
 
@@ -66,7 +66,7 @@ protected:
     uint32_t WriteBindingTable(EShaderStage stage);
     virtual uint32_t GetTableSize(EShaderStage stage, const CVorn6KernelProgram& program) const;
     virtual uint32_t WriteTableEntries(const SStageBindings& bindings);
-    // The slots below the count, whether the shader declares them or not.
+    // Binds the slots below the count, whether the shader declares them or not.
     uint32_t BindTextures(const SStageBindings& bindings, uint32_t count);
     uint32_t BindConstantBuffers(const SStageBindings& bindings, uint32_t count);
     uint32_t BindDeclaredTextures(const SStageBindings& bindings);
@@ -74,14 +74,14 @@ protected:
     uint32_t BindRenderTargets(const SStageBindings& bindings);
 
     enum class EUse { Sampled, SampledAsArray, Constants, Rendered, ShaderWritten };
-    // The null surface without a view or its resource.
+    // Binds the null surface without a view or its resource.
     uint32_t BindView(
         const SBindingTableSpace& table, uint32_t entry, CSurfaceState* view, EUse use);
-    // Brings up to date what may have changed since the surface state was built.
+    // Brings up to date what may have changed since the view's surface state was built.
     virtual uint32_t CompleteSurface(
         const CSurfaceState& view, EUse use, V6HDL::EncodedSurface& surface);
     virtual void SetLastElement(V6HDL::SurfaceState& surface, uint32_t last) const;
-    // The hardware wants a target that is not there to be as large as the depth buffer.
+    // The hardware wants the null surface of a missing target to be as large as the depth buffer.
     virtual void SizeLikeDepthBuffer(
         V6HDL::SurfaceState& surface, const CSurface1DState& depth) const;
     template <typename Fields>
@@ -106,7 +106,8 @@ private:
     uint32_t BindConstantBuffer(const SStageBindings& bindings, uint32_t slot);
     uint32_t BindNullTarget(const SBindingTableSpace& table, uint32_t entry);
     uint32_t BindStreamOutput(const SStageBindings& bindings);
-    // `pitch` bytes apart, from `offset` behind what the buffer holds.
+    // Binds the surface through which one declared element is written. The elements lie `pitch`
+    // bytes apart, from `offset` behind what the buffer holds.
     uint32_t BindStreamOutputElement(const SBindingTableSpace& table, uint32_t entry,
         const SStreamOutputDeclaration& element, uint32_t offset, uint32_t pitch);
     void NoteMultisampledTextures(const CShader& shader);

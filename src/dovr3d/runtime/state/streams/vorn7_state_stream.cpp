@@ -53,7 +53,8 @@ uint32_t CVorn7StateProcessorStream::WriteTransformViewports() {
     return kSuccess;
 }
 
-// The numbers of eight samples, one a byte; then where they lie, a digit each: x, and y.
+// Writes the numbers of eight samples, one a byte; then where the samples lie, a digit each: x, and
+// y.
 void CVorn7StateProcessorStream::WriteSamplePositions(uint8_t* destination) const {
     using SRegister = std::array<uint32_t, 8>;
     constexpr SRegister kEightSamples{0x03020100, 0x07060504, 0x1DF351DB, 0xB59F3779};
@@ -75,7 +76,8 @@ uint32_t CVorn7StateProcessorStream::WriteTableEntries(const SStageBindings& bin
     const SShaderData& shader = bindings.shader->GetSharedData();
     SStateRecord& record = owner_.GetRecord();
 
-    // An index that the shader computes is limited to the null surface behind the last slot.
+    // An index that the shader computes is limited to the slot behind the last, where the null
+    // surface is.
     uint32_t result = shader.indexesResources ? BindTextures(bindings, kStageTextureCount + 1)
                                               : BindDeclaredTextures(bindings);
     if (Succeeded(result)) {

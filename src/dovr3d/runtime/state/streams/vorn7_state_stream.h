@@ -12,10 +12,11 @@ class CVorn7StateProcessorStream final : public CVorn6StateProcessorStream {
 public:
     explicit CVorn7StateProcessorStream(CVorn7StateProcessor& owner);
 
-    // Samplers, payload and binding table as far as they must be derived, then the descriptor.
+    // Writes samplers, payload and binding table as far as they must be derived, then the
+    // descriptor.
     uint32_t WriteComputeState();
     // Where the constants and thread numbers of one group lie in the dynamic heap; both are 0 for a
-    // kernel that needs none. 2 when they have not been written.
+    // kernel that needs none. kInvalidRequest when they have not been written.
     uint32_t GetComputeThreadPayload(uint32_t& offset, uint32_t& size) const;
 
 private:
@@ -38,7 +39,7 @@ private:
     uint32_t WriteComputeThreadPayload();
     uint32_t WriteComputeDescriptor();
 
-    // None of the table's targets so far is shown on a display.
+    // False once a target of the current table is shown on a display.
     bool cachesTargets_ = true;
     bool isPayloadWritten_ = false;
     uint32_t payloadOffset_ = 0;

@@ -1,5 +1,5 @@
 // Generation 6 uses a depth buffer either alone, with the stencil between the depths, or with
-// hierarchical depth and a stencil buffer apart.
+// hierarchical depth and a separate stencil buffer.
 #include <optional>
 
 #include "dovr3d/runtime/resources/resource_manager.h"
@@ -104,7 +104,7 @@ uint32_t CVorn6_0StateProcessor::BuildDepthBuffer() {
     if (isHierarchical) {
         NoteHierarchicalDepthUse(*level, image.depthClearValue.Get(image.depthClearValue.kValid));
     } else if (level->state->isValid) {
-        // From now on the depths are written without it.
+        // From now on the depths are written without the hierarchical depth.
         SDepthLevelState& state = level->state.Edit(GetResourceManager().GetJournal());
         state.isValid = state.isHierarchyStale = false;
     }

@@ -1,4 +1,5 @@
-// The geometry stage of generation 6, which also does the stream output, and its share of the URB.
+// The geometry stage of generation 6, which also does the stream output, and the stage's share of
+// the URB.
 #include <algorithm>
 #include <bit>
 
@@ -24,7 +25,7 @@ bool AddsVertices(const CGeometryShader& shader) {
            info.maxOutputVertexCount > kVerticesOfPrimitive[info.inputPrimitive];
 }
 
-// Two shaders of applications that run better with many threads.
+// Recognises two shaders of applications that run better with many threads.
 bool PrefersManyThreads(const CGeometryShader& shader) {
     const auto hash = static_cast<uint32_t>(shader.GetHash());
     return hash == 0xE1609EAB || hash == 0xEEA62BEB;
@@ -59,7 +60,7 @@ uint32_t CVorn6_0StateProcessor::BuildUrbAllocation() {
     if ((record.GetVertexShader() && !vertex) || (record.Stage(kGeometry).isPresent && !geometry))
         return kInvalidRequest;
 
-    // An entry holds a vertex as it was fetched, and then what the kernel makes of it.
+    // An entry of the URB holds a vertex as it was fetched, and then what the kernel makes of it.
     const auto getRows = [&](const CVorn6KernelProgram* program, uint32_t leastBytes) {
         const uint32_t bytes = program ? program->GetOutputEntryLength() * urb.urbUnitSize : 0;
         return std::max(DivideRoundingUp(std::max(bytes, leastBytes), urb.urbRowSize), 1u);
@@ -150,10 +151,10 @@ uint32_t CVorn6_0StateProcessor::BuildStreamOutputIndex(uint32_t buffer, bool& i
         command.Set(SetStreamOutputIndex::kIndex, 0);
         isRestarted |= buffer == 0;
     } else if (filled.isCounterWritten) {
-        // The hardware goes on counting, also in a new batch.
+        // The hardware goes on counting what it writes into the buffer, also in a new batch.
         return kSuccess;
     } else if (CSurfaceState* counters = output.counterStorages[buffer]) {
-        // Only the GPU knows where it has left off.
+        // Only the GPU knows how far it has filled the buffer.
         uint32_t written = 0;
         if (const uint32_t result = ReadCounterStorage(*counters, written); !Succeeded(result))
             return result;

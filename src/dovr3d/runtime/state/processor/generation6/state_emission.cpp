@@ -26,7 +26,7 @@ constexpr EBlock kVertexConstants = Nth(PushConstants, EShaderStage::Vertex);
 constexpr EBlock kGeometryConstants = Nth(PushConstants, EShaderStage::Geometry);
 constexpr EBlock kPixelConstants = Nth(PushConstants, EShaderStage::Pixel);
 
-// What stays from draw to draw.
+// The blocks that seldom change from draw to draw.
 constexpr CBlockSet kFrameState = CBlockSet::Between(Pipeline, SampleMask) |
                                   CBlockSet{MultisampledTextureRegister, DepthFormatRegister};
 constexpr CBlockSet kRegisters{
@@ -35,7 +35,7 @@ constexpr CBlockSet kPointers{kVertexConstants, kGeometryConstants, kPixelConsta
     SamplerPointers, ViewportPointers, ScissorPointer, BindingTablePointers};
 constexpr CBlockSet kPointIntoHeaps = kPointers | CBlockSet{VertexStage, GeometryStage, PixelStage};
 
-// One vertex of a triangle, which draws nothing.
+// A draw of one vertex of a triangle, which draws nothing.
 constexpr V6HDL::S3DPrimitive kEmptyDraw = [] {
     constexpr V6HDL::SPrimitiveLayout kLayout = V6HDL::Vorn6::kPrimitiveLayout;
     V6HDL::S3DPrimitive draw{{{kLayout.header}}};
@@ -52,7 +52,8 @@ bool CVorn6_0StateProcessor::SetsRegisters() const {
 }
 
 void CVorn6_0StateProcessor::PrepareEmission(bool isFull) {
-    // Pointers are resolved when they are read: the same offset in another heap is another place.
+    // The GPU resolves pointers into the heaps when it reads them: the same offset in another heap
+    // is another place.
     if (record_->dirty.Has(HeapBases))
         record_->dirty.Add(kPointers);
     if (isFull || SetsRegisters())
@@ -60,7 +61,7 @@ void CVorn6_0StateProcessor::PrepareEmission(bool isFull) {
 }
 
 void CVorn6_0StateProcessor::SendState(CStateWriter& writer) {
-    // There is no cache of the data port yet.
+    // Generation 6 has no cache of the data port.
     if (record_->flush.flags & ~FlushFlags::kDataPortCache)
         SendPendingFlush(writer);
     if (writer.IsAnyDue(kFrameState))

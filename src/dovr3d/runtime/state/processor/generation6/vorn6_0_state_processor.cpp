@@ -12,7 +12,7 @@ using namespace V6HDL::Vorn6;
 
 constexpr uint32_t kStageCount = 3;
 
-// The command changes only the pointers whose bit is set, and nothing clears that.
+// The command changes only the pointers whose bit is set. Nothing clears the bit again.
 template <typename Command>
 void SetPointer(SStateRecord& record, EBlock block, Command& command, const SPointerFields& fields,
     uint32_t offset) {

@@ -48,12 +48,12 @@ private:
     void SendFrame(CStateWriter& writer);
     void SendStages(CStateWriter& writer);
     void SendUrb(CStateWriter& writer);
-    // Registers that work under way still reads are about to be set.
+    // Whether registers are about to be set that work under way still reads.
     bool SetsRegisters() const;
     static bool HasManyAttributes(const SHardwareStateImage& image) {
         using V6HDL::MapPixelInputs;
         return image.pixelInputs.Get(MapPixelInputs::kAttributeCount) >
-            MapPixelInputs::kMappedAttributes;
+               MapPixelInputs::kMappedAttributes;
     }
 };
 

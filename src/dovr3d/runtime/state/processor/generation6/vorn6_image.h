@@ -15,7 +15,7 @@ struct SVorn6Image {
     V6HDL::Vorn6::SetDepthClearValue depthClearValue;
     V6HDL::Vorn6::ConfigureGeometryStage geometryStage;
     V6HDL::Vorn6::ConfigurePixelStage pixelStage;
-    // By EShaderStage.
+    // In the order of EShaderStage.
     std::array<V6HDL::Vorn6::PushConstants, 3> pushConstants{V6HDL::Vorn6::kPushVertexConstants,
         V6HDL::Vorn6::kPushGeometryConstants, V6HDL::Vorn6::kPushPixelConstants};
     V6HDL::Vorn6::PointToMergeStates mergePointers;
@@ -29,7 +29,7 @@ struct SVorn6Image {
 
     bool InterleavesStencil() const {
         return depthBuffer.command.Get(V6HDL::Vorn6::BindDepthBuffer::kFormat) ==
-            V6HDL::EDepthFormat::Unorm24Stencil8;
+               V6HDL::EDepthFormat::Unorm24Stencil8;
     }
 };
 

@@ -11,7 +11,7 @@ namespace {
 using V6HDL::EDepthFormat;
 using V6HDL::Vorn7::BindDepthBuffer;
 
-// None has room for the stencil.
+// The hardware's format for the depths. None has room for the stencil.
 std::optional<EDepthFormat> GetDepthFormat(ESurfaceFormat format) {
     switch (format) {
     case ESurfaceFormat::R32Float:

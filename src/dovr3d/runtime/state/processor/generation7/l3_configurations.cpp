@@ -5,7 +5,7 @@
 namespace Dovr3D {
 namespace {
 
-// Shared memory, URB, data, read-only, instructions, constants, textures.
+// The columns: shared memory, URB, data, read-only, instructions, constants, textures.
 constexpr SL3Configuration kConfigurations[] = {
     {0, 256, 128, 128, 0, 0, 0},
     {0, 256, 32, 0, 64, 32, 128},
@@ -20,7 +20,7 @@ constexpr SL3Configuration kConfigurations[] = {
     {128, 128, 64, 0, 64, 64, 64},
     {128, 128, 32, 0, 64, 32, 128},
     {128, 128, 32, 0, 128, 32, 64},
-    // Of the smallest model.
+    // The rows from here on are those of the smallest model.
     {0, 384, 0, 128, 0, 0, 0},
     {0, 384, 64, 64, 0, 0, 0},
     {0, 256, 128, 128, 0, 0, 0},

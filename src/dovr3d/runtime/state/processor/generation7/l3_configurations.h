@@ -8,12 +8,12 @@
 
 namespace Dovr3D {
 
-// The rows of the table that the two pipelines use.
+// The rows of the table that the render and the compute pipeline use.
 uint32_t SelectRenderL3Configuration(const CAdapterFlags& adapter);
 uint32_t SelectComputeL3Configuration(const CAdapterFlags& adapter);
 
 const SL3Configuration& GetL3Configuration(uint32_t row);
-// In bytes. The smaller models have a part of what the table says.
+// In bytes. The smaller models have only a part of what the table says.
 uint32_t GetUrbSize(uint32_t row, const CAdapterFlags& adapter);
 
 } // namespace Dovr3D

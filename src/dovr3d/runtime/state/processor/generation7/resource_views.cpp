@@ -11,7 +11,7 @@
 namespace Dovr3D {
 namespace {
 
-// Free between draws: a draw from stream output loads it anew.
+// The register is free between draws: a draw from stream output loads it anew.
 constexpr uint32_t kTransferRegister = 0x2420;
 
 constexpr uint32_t kColorUsages = ResourceUsage::kShaderRead | ResourceUsage::kRenderTarget;
@@ -50,7 +50,7 @@ CSurfaceState* CVorn7StateProcessor::CreateSurfaceState(CSurfaceState& view) {
 
 void CVorn7StateProcessor::ForgetView(CSurfaceState& view) {
     if (CResource* buffer = GetCounterBuffer(view)) {
-        // The GPU may still be counting in it.
+        // The GPU may still be counting in the buffer.
         buffer->IncRefCount();
         GetResourceManager().AddToRetireList(buffer);
         DestroySurfaceState(std::exchange(AsCountingView(&view)->counter, nullptr));

@@ -15,7 +15,7 @@ V6HDL::SamplerState CVorn7StateProcessor::EncodeSamplerState(
     const SSamplerDescription& sampler) const {
     V6HDL::SamplerState state = V6HDL::Vorn7::kDefaultSampler;
     SSamplerDescription filtered = sampler;
-    // The hardware's least anisotropy is 2.
+    // The hardware's least anisotropy is 2, so a maximum of 1 becomes a linear filter.
     for (EFilter* filter : {&filtered.magFilter, &filtered.minFilter})
         if (*filter == EFilter::Anisotropic && sampler.maxAnisotropy == 1)
             *filter = EFilter::Linear;

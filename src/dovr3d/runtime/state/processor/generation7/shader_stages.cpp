@@ -10,7 +10,7 @@ namespace {
 
 using namespace V6HDL::Vorn7;
 
-// Shaders also know partitioning by powers of two, which their own code rounds to.
+// Shaders can also declare partitioning by powers of two. Their own code does that rounding.
 EPartitioning GetPartitioning(uint32_t declared) {
     using enum EPartitioning;
     constexpr EPartitioning kPartitionings[] = {Integer, Integer, OddFractional, EvenFractional};
@@ -89,7 +89,7 @@ void CVorn7StateProcessor::BuildHullStage() {
     SetThreadFields(Image().hullStage, EShaderStage::Hull, limits_.shaders.hullThreads);
     BuildTessellatorState();
 
-    // Other primitives than the shader's patches must not reach the stage.
+    // Primitives other than the shader's patches must not reach the stage.
     const CHullKernelProgram* program = GetVorn7Cache().GetHullProgram();
     const uint32_t points = program ? program->GetDispatch().inputControlPointCount : 0;
     record_->Update(EBlock::TopologyFilter, Image().topologyFilter,
@@ -119,7 +119,7 @@ uint32_t CVorn7StateProcessor::BuildGeometryStage() {
     ConfigureGeometryStage& stage = Image().geometryStage;
     SetThreadFields(stage, EShaderStage::Geometry, limits_.shaders.geometryThreads);
     stage.Set(ConfigureGeometryStage::kRasterizing, IsRasterizationNeeded());
-    // Of a vertex that is one row there is nothing to skip.
+    // A vertex of one row has no header that stream output could skip.
     if (record_->streamOutput.declaration && stage.Get(ConfigureGeometryStage::kEnable) &&
         stage.Get(ConfigureGeometryStage::kVertexSizeLess1) == 0) {
         record_->Update(

@@ -20,9 +20,9 @@ constexpr CBlockSet kVertexStageState{EBlock::VertexStage, EBlock::Urb,
     Nth(EBlock::PushConstants, Vertex), Nth(EBlock::SamplerPointers, Vertex),
     Nth(EBlock::BindingTablePointers, Vertex)};
 
-// What stays from draw to draw.
-constexpr CBlockSet kFrameState = CBlockSet::Between(EBlock::HeapBases, EBlock::SampleMask) |
-                                  CBlockSet{EBlock::SamplerRegister};
+// The blocks that seldom change from draw to draw.
+constexpr CBlockSet kFrameState =
+    CBlockSet::Between(EBlock::HeapBases, EBlock::SampleMask) | CBlockSet{EBlock::SamplerRegister};
 
 constexpr CBlockSet kPixelStageState{EBlock::PixelStage, Nth(EBlock::PushConstants, Pixel),
     Nth(EBlock::SamplerPointers, Pixel), Nth(EBlock::BindingTablePointers, Pixel),
@@ -33,7 +33,8 @@ constexpr CBlockSet kPixelStageState{EBlock::PixelStage, Nth(EBlock::PushConstan
 
 void CVorn7StateProcessor::PrepareEmission(bool isFull) {
     SStateRecord& record = *record_;
-    // Pointers are resolved when they are read: the same offset in another heap is another place.
+    // The GPU resolves pointers into the heaps when it reads them: the same offset in another heap
+    // is another place.
     if (record.dirty.Has(EBlock::HeapBases))
         record.dirty.Add(Vorn7Blocks::kPointers | Vorn7Blocks::kCompute);
 
@@ -151,7 +152,7 @@ void CVorn7StateProcessor::SendStages(CStateWriter& writer) {
         writer.Block(kPixelConstants);
 }
 
-// Constants must be pushed again into space that has moved.
+// Constants must be pushed again when their push space has moved.
 void CVorn7StateProcessor::SendStageConstants(CStateWriter& writer, EShaderStage stage) {
     const EBlock space = Nth(EBlock::PushConstantSpace, stage);
     const EBlock constants = Nth(EBlock::PushConstants, stage);
@@ -191,7 +192,7 @@ void CVorn7StateProcessor::SendStreamOutputOffsets(CStateWriter& writer) {
         for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer)
             writer.Blocks(Nth(first, buffer));
     }
-    // From here on the register counts: a later batch goes on where this one ends.
+    // From here on the offset's register counts: a later batch goes on where this one ends.
     for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
         if (writer.IsDue(Nth(EBlock::StreamOutputOffsetSet, buffer)))
             record_->streamOutput.offsets[buffer] = kAppend;

@@ -1,5 +1,5 @@
-// Where the stream has written indirect state. Every stage that draws has a command for each kind;
-// the compute stage keeps its pointers in its descriptor.
+// Tells the commands where the stream has written indirect state. Every stage that draws has a
+// command for each kind; the compute stage keeps its pointers in its descriptor.
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 
 namespace Dovr3D {
@@ -26,7 +26,7 @@ void CVorn7StateProcessor::SetStatePointer(EStatePointer pointer, uint32_t offse
     case EStatePointer::ColorCalculator:
         return PointTo(
             record.Edit(EBlock::ColorCalculatorPointer, image.colorCalculatorPointer), offset);
-    // One record holds both.
+    // One record holds the clip and the set-up viewports.
     case EStatePointer::ClipViewports:
     case EStatePointer::SetupViewports:
         record.Update(

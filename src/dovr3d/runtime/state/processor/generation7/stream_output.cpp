@@ -1,7 +1,8 @@
 // Stream output: its buffers, what is written into them, and how far each is filled.
 //
-// That last is counted in a register for each slot. It is saved into the buffer's counter storage
-// when the buffer leaves the slot, and loaded from there when a client appends to it.
+// How far a buffer is filled is counted in a register for each slot. The register is saved into the
+// buffer's counter storage when the buffer leaves the slot, and loaded from there when a client
+// appends to the buffer.
 #include <bit>
 
 #include "dovr3d/runtime/context/context.h"
@@ -27,7 +28,7 @@ void AskFor(SStateRecord& record, EBlock first, uint32_t buffer) {
 uint32_t GetPitch(const CStreamOutput& declaration, uint32_t buffer) {
     if (declaration.IsSingleBuffer(true))
         return declaration.GetBufferStride(buffer);
-    // Each buffer takes one element.
+    // With several buffers, each takes one element.
     for (const SStreamOutputDeclaration& element : declaration.GetDeclarations()) {
         if (element.buffer == buffer)
             return std::popcount(element.componentMask) * sizeof(uint32_t);
@@ -103,11 +104,11 @@ uint32_t CVorn7StateProcessor::LoadStreamOutputOffset(uint32_t buffer, CBufferRe
         AskFor(*record_, EBlock::StreamOutputOffsetSet, buffer);
         return kSuccess;
     }
-    // The register holds it already.
+    // The register holds the offset already.
     if (target.streamOutput.isCounterWritten)
         return kSuccess;
 
-    // The last command that saved the offset must be through.
+    // The GPU must have run the last command that saved the offset.
     const CSurfaceState* storage = GetCounterStorage(target);
     if (!storage || !storage->resource)
         return kInvalidRequest;

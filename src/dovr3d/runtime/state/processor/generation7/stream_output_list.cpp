@@ -38,7 +38,7 @@ bool Merge(StreamOutputDeclaration& last, StreamOutputDeclaration next) {
             last.componentMask = (1u << words) - 1;
         return words <= kComponentCount;
     }
-    // One declaration writes its components in rising order, and each once.
+    // One declaration writes its components in rising order, and each of them once.
     if (lastMask >> std::countr_zero(nextMask | 1u << kComponentCount))
         return false;
     last.componentMask = lastMask | nextMask;

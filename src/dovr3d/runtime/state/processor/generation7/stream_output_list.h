@@ -12,9 +12,9 @@ namespace Dovr3D {
 
 struct SStreamOutputListOptions {
     bool isRasterized = false;
-    // No declaration names more than one component.
+    // Each entry of the list names one component at most.
     bool isByComponent = false;
-    // All entries are sent, used or not.
+    // All entries of the list are sent, used or not.
     bool hasFullLength = false;
 };
 

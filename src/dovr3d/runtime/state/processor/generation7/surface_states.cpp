@@ -16,7 +16,7 @@ namespace {
 using Fields = V6HDL::Vorn7::SurfaceFields;
 using V6HDL::SurfaceState;
 
-// With a raw format, raw and structured buffers are seen as elements of it.
+// Raw and structured buffers are seen as elements of `rawFormat`, if there is one.
 void EncodeBuffer(const CBufferState& view, ESurfaceFormat rawFormat, SurfaceState& state) {
     uint32_t elementBytes = view.bitsPerElement / 8;
     uint64_t count = GetElementCount(view);
@@ -41,7 +41,7 @@ void EncodeBuffer(const CBufferState& view, ESurfaceFormat rawFormat, SurfaceSta
     V6HDL::Vorn7::SetLastElement(state, static_cast<uint32_t>(std::max<uint64_t>(count, 1) - 1));
 }
 
-// What the generation says of a texture or a target beside the fields that all have.
+// Encodes what only this generation says of a texture or a target.
 void EncodeLayout(
     const CSurface1DState& view, bool isTarget, const CAdapterFlags& adapter, SurfaceState& state) {
     const auto& resource = static_cast<const CSurface1DResource&>(*view.resource);
@@ -124,7 +124,7 @@ void CVorn7StateProcessor::RefreshSurfaceState(
     for (uint32_t channel = 0; channel < 4; ++channel)
         state.Set(Fields::ClearColor(channel), auxiliary->fastClear->color >> channel & 1);
 
-    // The sampler knows control data of samples, but not that of a fast clear.
+    // The sampler knows the control data of samples, but not those of a fast clear.
     const CShader* geometry = record_->GetGeometryShader();
     const uint32_t bits = view.bitsPerElement;
     state.Set(Fields::kAuxiliaryEnable,

@@ -13,20 +13,20 @@ namespace {
 using namespace V6HDL::Vorn7;
 
 constexpr uint32_t kElementSize = 16;
-// In which programs count.
+// The unit in which programs count their URB entries, in bytes.
 constexpr uint32_t kUnitSize = 32;
 
 constexpr uint32_t CountRows(uint32_t bytes) {
     return (bytes + kUrbRowSize - 1) / kUrbRowSize;
 }
 
-// An entry holds a vertex as it is fetched, and then as the kernel has written it.
+// An entry of the URB holds a vertex as it is fetched, and then as the kernel has written it.
 uint32_t GetVertexEntryBytes(const CVorn6KernelProgram* program, uint32_t elementCount) {
     return std::max(
         program ? program->GetOutputEntryLength() * kUnitSize : 0, elementCount * kElementSize);
 }
 
-// Behind a header.
+// A patch lies behind a header.
 uint32_t GetHullEntryBytes(const CHullKernelProgram& program) {
     const SHullDispatch& patch = program.GetDispatch();
     return kUnitSize * (1 + patch.patchConstantLength +

@@ -6,7 +6,7 @@ namespace Dovr3D {
 namespace {
 
 constexpr uint32_t kPushConstantBlocks = 2;
-// Entries of up to so many rows come in groups.
+// Entries of up to so many rows are allotted in groups.
 constexpr uint32_t kLargestGroupedEntry = 9;
 constexpr uint32_t kEntryGroup = 8;
 
@@ -53,7 +53,8 @@ std::array<SUrbPart, kUrbStageCount> PartitionUrb(const SUrbRequest& request) {
     SShares shares = GetShares(request);
     std::array<SUrbPart, kUrbStageCount> parts;
 
-    // What a stage cannot fill with its most entries goes to the others, the last stage first.
+    // Blocks that a stage cannot fill with its greatest number of entries go to the others, the
+    // last stage first.
     std::array<bool, kUrbStageCount> canGrow{};
     uint32_t spare = 0;
     uint32_t last = kVertexUrb;
@@ -89,7 +90,7 @@ std::array<SUrbPart, kUrbStageCount> PartitionUrb(const SUrbRequest& request) {
         parts[last].entryCount = Limit(stage, CountEntries(stage, bytes - tail));
     }
 
-    // A stage that was raised to its least number of entries pushes the others back.
+    // A stage that was raised to its least number of entries moves the parts behind it back.
     uint32_t start = kPushConstantBlocks;
     for (uint32_t index = 0; index < kUrbStageCount; ++index) {
         parts[index].startBlock = start;

@@ -11,7 +11,7 @@ namespace Dovr3D {
 enum EUrbStage : uint32_t { kVertexUrb, kHullUrb, kDomainUrb, kGeometryUrb, kUrbStageCount };
 
 inline constexpr uint32_t kUrbRowSize = 64;
-// A stage's part begins at a multiple of this.
+// A stage's part of the URB begins at a multiple of this size.
 inline constexpr uint32_t kUrbBlockSize = 0x2000;
 
 struct SUrbStageRequest {
@@ -23,7 +23,7 @@ struct SUrbStageRequest {
 
 struct SUrbRequest {
     uint32_t urbSize = 0;
-    // Rows at the end that are no stage's entries.
+    // Rows at the end of the URB that are no stage's entries.
     uint32_t tailRows = 0;
     std::array<SUrbStageRequest, kUrbStageCount> stages;
 };
@@ -35,7 +35,7 @@ struct SUrbPart {
 
 std::array<SUrbPart, kUrbStageCount> PartitionUrb(const SUrbRequest& request);
 
-// In KiB.
+// A stage's room for push constants, in KiB.
 struct SPushSpace {
     uint32_t start = 0;
     uint32_t size = 0;
@@ -43,7 +43,7 @@ struct SPushSpace {
     bool operator==(const SPushSpace&) const = default;
 };
 
-// Of the stage that comes at a position among so many stages, 1 to 5.
+// The room of the stage that comes at `position` among the 1 to 5 stages that push constants.
 SPushSpace GetPushSpace(uint32_t stageCount, uint32_t position);
 
 } // namespace Dovr3D

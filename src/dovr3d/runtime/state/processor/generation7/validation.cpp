@@ -55,7 +55,7 @@ uint32_t CVorn7StateProcessor::ValidateState() {
     return result;
 }
 
-// What a shader has written reaches memory before the next draw, and so does what came before it.
+// Has what a shader has written, and what came before it, reach memory before the next draw.
 void CVorn7StateProcessor::RequestUavFlush() {
     if (record_->vorn7.writesUavs || wroteUavs_)
         RequestFlush(FlushFlags::kDataPortCache);
@@ -67,7 +67,7 @@ void CVorn7StateProcessor::SelectPipeline() {
     const bool computes = record.pipelineMode == EPipelineMode::Compute;
     if (ChangeField(record.image.pipeline, V6HDL::SelectPipeline::kPipeline,
             computes ? V6HDL::EPipeline::Compute : V6HDL::EPipeline::Render)) {
-        // A validation forgets the changes of both pipelines.
+        // A validation forgets the changes of both pipelines, so a switch builds everything again.
         record.activeBlocks.Remove(computes ? Vorn7Blocks::kRender : Vorn7Blocks::kCompute);
         record.activeBlocks.Add(computes ? Vorn7Blocks::kCompute : Vorn7Blocks::kRender);
         Image().l3 = {computes ? SelectComputeL3Configuration(adapter_)
@@ -89,7 +89,7 @@ void CVorn7StateProcessor::DeriveGroupMask() {
     CDeriveSet& derive = record_->derive;
     if (changes.HasAny(EChange::HullShader, EChange::DomainShader, EChange::PixelShader))
         derive.Add(EDerive::Urb);
-    // Its command also says whether anything is drawn.
+    // The command of stream output also says whether anything is drawn.
     if (IsRasterizationNeeded() != record_->needsRasterization ||
         (record_->streamOutput.declaration &&
             changes.HasAny(EChange::VertexShader, EChange::HullShader, EChange::DomainShader)))
@@ -213,7 +213,7 @@ uint32_t CVorn7StateProcessor::ValidateComputeState() {
     return result;
 }
 
-// No thread has an entry of its own: all of the URB holds constants.
+// Threads of the compute stage have no URB entries of their own: all of the URB holds constants.
 void CVorn7StateProcessor::BuildComputeFrontEnd() {
     const uint32_t registers = GetUrbSize(Image().l3.row, adapter_) / limits_.shaders.urbUnitSize;
     record_->Edit(EBlock::ComputeFrontEnd, Image().computeFrontEnd)

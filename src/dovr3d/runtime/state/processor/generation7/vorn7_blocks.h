@@ -13,7 +13,7 @@ constexpr CBlockSet OfDrawingStages(EBlock first) {
 inline constexpr CBlockSet kDepthState{
     EBlock::DepthBuffer, EBlock::StencilBuffer, EBlock::HierarchicalDepth, EBlock::DepthClearValue};
 
-// Those that name a place in a heap or in the batch's state area.
+// The blocks that name a place in a heap or in the batch's state area.
 inline constexpr CBlockSet kPointers =
     OfDrawingStages(EBlock::PushConstants) | OfDrawingStages(EBlock::SamplerPointers) |
     OfDrawingStages(EBlock::BindingTablePointers) |
@@ -25,24 +25,25 @@ inline constexpr CBlockSet kStages{EBlock::VertexStage, EBlock::HullStage, EBloc
 
 inline constexpr CBlockSet kStreamOutputBuffers =
     CBlockSet::Range(EBlock::StreamOutputBuffer, kStreamOutputBufferCount);
-// These are no state: each is active only from when it is asked for until it has been sent.
+// Operations on the offsets of stream output. They are no state: each block is active only from
+// when it is asked for until it has been sent.
 inline constexpr CBlockSet kOffsetLoads =
     CBlockSet::Range(EBlock::StreamOutputOffsetReset, kStreamOutputBufferCount) |
     CBlockSet::Range(EBlock::StreamOutputOffsetSet, kStreamOutputBufferCount) |
     CBlockSet::Range(EBlock::StreamOutputOffsetRestore, kStreamOutputBufferCount);
 inline constexpr CBlockSet kOffsetOperations =
     kOffsetLoads | CBlockSet::Range(EBlock::StreamOutputOffsetSave, kStreamOutputBufferCount);
-// After these the state of stream output is sent again.
+// The blocks of stream output that are sent again after an operation on the offsets.
 inline constexpr CBlockSet kStreamOutputState =
     CBlockSet{EBlock::StreamOutput, EBlock::StreamOutputDeclarations} | kStreamOutputBuffers |
     kOffsetLoads;
 
-// All earlier work must have ended before these take effect.
+// All earlier work must have ended before these blocks take effect.
 inline constexpr CBlockSet kStalling =
     kOffsetOperations | CBlockSet{EBlock::TargetTiling, EBlock::SamplerRegister,
                             EBlock::L3Configuration, EBlock::L3Register};
 
-// Those that only one of the pipelines has.
+// The blocks that only one of the two pipelines has.
 inline constexpr CBlockSet kRender =
     kDepthState | kPointers | kStages | kStreamOutputBuffers |
     OfDrawingStages(EBlock::PushConstantSpace) |

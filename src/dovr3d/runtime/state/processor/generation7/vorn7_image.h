@@ -25,13 +25,13 @@ struct SStreamOutputDeclarationList {
 
     V6HDL::Vorn7::DeclareStreamOutputs command;
     std::array<SEntry, V6HDL::Vorn7::DeclareStreamOutputs::kMostEntries> entries{};
-    // So many are sent.
+    // The number of entries that are sent.
     uint32_t entryCount = 0;
 };
 
-// What is done to the register in which stream output counts how far it has filled a buffer.
+// The commands for the register in which stream output counts how far it has filled a buffer.
 struct SStreamOutputOffsetCommands {
-    // Before a target that was never drawn to is saved.
+    // Sent before a target that was never drawn to is saved.
     V6HDL::SetRegister reset;
     V6HDL::Addressed<V6HDL::SaveRegister> save;
     V6HDL::Addressed<V6HDL::RestoreRegister> restore;
@@ -40,13 +40,13 @@ struct SStreamOutputOffsetCommands {
 
 // How the third-level cache, of which the URB is a part, is shared out.
 struct SL3Use {
-    // Of the table in l3_configurations.h.
+    // A row of the table in l3_configurations.h.
     uint32_t row = 0;
-    // At the end of the URB; the hull and the geometry stage need them cleared.
+    // Rows at the end of the URB, which the hull and the geometry stage need cleared.
     uint32_t urbTailRows = 0;
 };
 
-// The commands that generation 6 has not, or has in another form.
+// The commands that generation 6 lacks, or has in another form.
 struct SVorn7Image {
     template <typename Command>
     using SForStages = std::array<Command, V6HDL::Vorn7::kStageCount>;
@@ -104,11 +104,11 @@ struct SVorn7Image {
     SStreamOutputDeclarationList streamOutputDeclarations;
 };
 
-// What the validation keeps beside them.
+// What the validation keeps beside the commands.
 struct SVorn7State {
-    // The shader that the last table was written for may write memory.
+    // Whether the shader that the last binding table was written for may write memory.
     bool writesUavs = false;
-    // The stream copies it into the heap.
+    // The state stream copies the descriptor into the heap.
     V6HDL::Vorn7::ComputeDescriptor computeDescriptor;
 
     // The query that the kernels write their trace for, and the stages that do: one bit each, in

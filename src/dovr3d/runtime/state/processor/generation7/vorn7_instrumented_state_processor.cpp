@@ -7,7 +7,7 @@
 namespace Dovr3D {
 namespace {
 
-// One bit a stage; none when the tool does not answer.
+// The stages that the tool wants traced, one bit each; none when it does not answer.
 uint32_t ReadTracedStages() {
     uint32_t stages = 0;
     return ReadInstrumentationMode(stages) ? stages : 0;
@@ -17,7 +17,7 @@ void DeclareTrace(CShader& shader) {
     shader.DeclareTraceBuffer(0, sizeof(uint32_t));
 }
 
-// It touches no record: a shader may be created on another thread.
+// Touches no state record, because a shader may be created on another thread.
 template <class Shader>
 Shader& Instrument(Shader& shader) {
     if (ReadTracedStages() != 0)
@@ -69,8 +69,8 @@ CComputeShader* CVorn7InstrumentedStateProcessor::GetInstrumentationShader() {
     return instrumentationShader_;
 }
 
-// Its threads do nothing but wait for each other, so that every one of the hardware's is started
-// and leaves its record in the trace.
+// Builds the instrumentation's own kernel. Its threads do nothing but wait for each other, so that
+// every one of the hardware's threads is started and leaves its record in the trace.
 CComputeShader* CVorn7InstrumentedStateProcessor::BuildInstrumentationShader() {
     constexpr uint32_t kGroupSize = 128;
     constexpr uint32_t kThreadsAndAllMemory = 0xB;

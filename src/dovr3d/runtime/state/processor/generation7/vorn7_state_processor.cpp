@@ -1,4 +1,4 @@
-// The processor's frame: its members, its blocks and the defaults of a record.
+// The frame of the processor of generation 7: its members, its blocks and the defaults of a record.
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 
 #include "dovr3d/runtime/state/cache/vorn7_state_processor_cache.h"
@@ -52,7 +52,8 @@ void CVorn7StateProcessor::PlaceBlocks() {
         blocks_.Place(block, lastSent_, member);
     };
     place(EBlock::TargetTiling, lastSent_.targetTiling);
-    // Its stall also parts the draws of two records, such as a clear and what follows it.
+    // The stall that comes with this block also parts the draws of two records, such as a clear and
+    // what follows it.
     blocks_.NeverDrop(EBlock::TargetTiling);
     place(EBlock::DepthBuffer, image.depthBuffer);
     place(EBlock::StencilBuffer, image.stencilBuffer);

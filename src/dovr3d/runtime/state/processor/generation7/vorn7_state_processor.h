@@ -1,8 +1,8 @@
 // The state processor of generations 7 and 7.5. It adds the tessellation stages and a compute
 // pipeline to what the generations share, and has its own commands for most of what they do alike.
 //
-// A record is in one of the two pipeline modes, and a validation and an emission serve that mode
-// alone. Its bodies stand in the files of this folder, by subject.
+// A state record is in one of the two pipeline modes, and a validation and an emission serve that
+// mode alone. The bodies of the functions stand in the files of this folder, by subject.
 #pragma once
 
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
@@ -23,14 +23,14 @@ public:
     CVorn7StateProcessorCache& GetVorn7Cache() const;
     CVorn7StateProcessorStream& GetVorn7Stream() const;
 
-    // After a change the next draw or dispatch builds and sends everything again.
+    // After a change of mode the next draw or dispatch builds and sends everything again.
     void SetPipelineMode(EPipelineMode mode);
     uint32_t ValidateState() final;
 
     // ---- Shaders
 
     CShader* CreateHullShader(CShader& shader) override;
-    // One that hands on two registers of each control point, with constant factors.
+    // Makes a hull shader that hands on two registers of each control point, with constant factors.
     // No caller reaches this.
     CShader* CreateDefaultHullShader(
         uint32_t patchSize, ETessellationDomain domain, std::span<const float> factors);
@@ -48,7 +48,7 @@ public:
 
     CSurfaceState* CreateSurfaceState(CSurfaceState& view) final;
     bool BindInstrumentationUav(CSurfaceState* view) final;
-    // In which a raw draw sees buffers.
+    // The format in which a raw draw sees buffers.
     void SetSurfaceFormatOverride(ESurfaceFormat format);
 
     uint32_t GetCopyBufferValueSize() const final;
@@ -61,8 +61,8 @@ public:
 
     V6HDL::EncodedSurface BuildSurfaceState(
         const CSurfaceState* view, bool isTarget, EDrawMode mode) const final;
-    // The fields that change while a view stays the same: what its resource's auxiliary surface
-    // knows, and its least level.
+    // Encodes anew the fields that change while a view stays the same: what its resource's
+    // auxiliary surface knows, and its least level.
     void RefreshSurfaceState(
         const CSurfaceState& view, bool isTarget, V6HDL::SurfaceState& surface) const;
     V6HDL::SamplerState EncodeSamplerState(const SSamplerDescription& sampler) const final;
@@ -118,7 +118,7 @@ private:
     void BuildComputeFrontEnd();
     void CompleteClipper();
     void RequestUavFlush();
-    // Answers the rows that they take.
+    // Answers how many rows the tails take.
     uint32_t PlaceUrbTails(uint32_t urbRows, bool forHull, bool forGeometry);
     void AllocatePushConstants();
     template <typename Command>
