@@ -38,7 +38,7 @@ struct SFrameStatistics {
     EFrameKind frameKind = EFrameKind::Progressive;
 };
 
-// As the GPU writes it and the client reads it.
+// The status of a blt as the GPU writes it and the client reads it.
 struct SRenderStatus {
     enum class EState : uint32_t { Done, Pending, NotSubmitted };
 

@@ -13,7 +13,7 @@ constexpr int32_t kOne = 1 << 20;
 constexpr int32_t kLumaOffset = 16 * kOne + kOne / 2;
 constexpr int32_t kChromaOffset = 128 * kOne + kOne / 2;
 
-// One byte of the result from the three of the source, lowest first.
+// How one byte of the result comes from the three of the source, lowest first.
 struct SRow {
     int32_t factors[3];
     int32_t offset;
@@ -58,7 +58,7 @@ uint32_t Convert(uint32_t colour, EColourConversion mode, bool roundsChromaAwayF
     return result;
 }
 
-// RGB, BT.601 and BT.709; -1 for all else.
+// 0 for RGB, 1 for BT.601, 2 for BT.709; -1 for all else.
 int32_t GetFamily(EColourSpace space) {
     constexpr int32_t kFamilies[] = {-1, 0, -1, 1, 2, 1, 2};
     return uint32_t(space) < std::size(kFamilies) ? kFamilies[uint32_t(space)] : -1;
