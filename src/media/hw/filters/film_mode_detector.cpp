@@ -7,7 +7,8 @@ namespace Media {
 
 namespace {
 
-// Codes of a frame's imbalance: which field differs much more from its predecessor than the other.
+// kBottomDiffers and kTopDiffers are a frame's imbalance: that field differs much more from its
+// predecessor than the other one.
 constexpr uint32_t kBottomDiffers = 1;
 constexpr uint32_t kTopDiffers = 4;
 constexpr uint32_t kSceneChange = 10;
