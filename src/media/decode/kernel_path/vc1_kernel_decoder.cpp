@@ -58,7 +58,7 @@ bool CVc1KernelDecoder::WriteState() {
         for (uint32_t i = 0; i < count; ++i)
             descriptors[next++] = Describe(firstKernel + i, constants, 0, table);
     };
-    // For intra pictures, for intra macroblocks of others, then by the kind of motion.
+    // Descriptors for intra pictures, for intra macroblocks of others, then by the kind of motion.
     constexpr uint32_t kRegisters = sizeof(SVc1Constants) / 32;
     const uint32_t intraKernel = picture_.IsInterlacedFrame() ? 12 : 1;
     add(intraKernel, !UsesBitstreamEngine(), kRegisters);
@@ -147,7 +147,7 @@ void CVc1KernelDecoder::WriteMacroblocks(CBatchWriter& batch, const CVc1Macroblo
             object.Set(object.kCodedBlocks, 0);
         }
     }
-    // The scoreboard waits for whole rows.
+    // The scoreboard waits for whole rows, so the last row is filled up.
     if constexpr (!kHasResiduals) {
         if (next % width && picture_.IsInterlacedFrame()) {
             object.Set(object.kLastColumn, true);
