@@ -17,7 +17,7 @@ namespace {
 
 using SConfiguration = DXVADDI_CONFIGPICTUREDECODE;
 
-// What the list of decoders that was last asked for has told, of whichever adapter.
+// Whether the list of decoders that was last asked for, of whichever adapter, offered short slices.
 std::atomic<bool> offersShortSlices;
 
 void NoteListed(const SDecodeGuids& list) {

@@ -57,7 +57,7 @@ bool MediaCaps_IsVpSourceFormat(const SAdapterInfo& adapter, D3DDDIFORMAT format
            format == D3DDDIFMT_X8R8G8B8;
 }
 
-// Without a hardware context RGB stays RGB.
+// Without a hardware context RGB can only be drawn into RGB.
 uint32_t CountTargetFormats(const SAdapterInfo& adapter, D3DDDIFORMAT source) {
     const bool isRgb = source == D3DDDIFMT_A8R8G8B8 || source == D3DDDIFMT_X8R8G8B8;
     return isRgb && !CContextRenderer::IsWanted(adapter) ? kRgbTargetCount : kTargetFormats.size();

@@ -68,7 +68,7 @@ struct SEncodePicture {
     // ---- From the encoder
 
     EEncodeFunction function = EEncodeFunction::Search;
-    MediaOsSurface source; // live
+    MediaOsSurface source; // always live
     MediaOsResource bitstream;
     // The caller's buffer, at least as large as the setup says. For SearchAndPack the codec chooses
     // one of the context's.

@@ -96,7 +96,7 @@ struct SLayerViews {
     EViewLayout layout = EViewLayout::None;
     bool isFirstHalfFirstView = false;
     bool showsFirstHalf = false; // where the target has one view
-    uint32_t view = 0;           // of a layer that holds one
+    uint32_t view = 0;           // the view that a layer with a single view holds
 };
 
 struct VpLayer : SMediaSurface {

@@ -34,7 +34,7 @@ using FieldStatistics = std::array<uint32_t, 11>;
 
 struct SFrameStatistics {
     bool hasValues = false;
-    FieldStatistics values{}; // for each pixel
+    FieldStatistics values{}; // divided by the count of pixels
     EFrameKind frameKind = EFrameKind::Progressive;
 };
 

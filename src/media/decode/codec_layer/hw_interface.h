@@ -19,7 +19,7 @@ struct SCodecPipe {
     // The bitstream, or the coefficients.
     SDataBuffer data;
     V6HDL::SOutputLink outputLink = {};
-    // Each may be null.
+    // Each of these buffers may be null.
     const MediaOsResource* streamOut = nullptr;
     const MediaOsResource* intraRowStore = nullptr;
     const MediaOsResource* deblockingRowStore = nullptr;

@@ -8,7 +8,8 @@ namespace Media {
 using namespace V6HDL::Vorn5;
 
 HRESULT CVc1KernelDecoder::Initialize() {
-    // Without kernels there is nothing to decode with.
+    // The flag says that there is no kernel for the second output, and this decoder has nothing but
+    // kernels to decode with.
     if (setup_.IsSet(EAdapterFlag::NoVc1SecondOutput))
         return E_INVALIDARG;
     if (const HRESULT result = InitializeKernels(Vc1IdctObject::kBytes); result < 0)

@@ -46,14 +46,14 @@ private:
     void WriteMacroblocks(CBatchWriter& batch, const CVc1Macroblocks& macroblocks,
         const SDataBuffer& data, uint32_t dataAllocation) const;
 
-    // vc1_bitstream.cpp
+    // These are in vc1_bitstream.cpp.
     bool RunBitstream(CVideoCommands& kernelCommands, const SCompressedBuffers& buffers);
     bool CopySkippedPicture(CVideoCommands& commands);
     V6HDL::Vorn5::Vc1Picture DescribePicture() const;
     V6HDL::Vorn5::Vc1Buffers DescribeBuffers(
         CVideoCommands& commands, const SDataBuffer& bitplanes) const;
 
-    // vc1_passes.cpp
+    // These are in vc1_passes.cpp.
     bool ReadsDeblockingData() const {
         return picture_.IsPredicted() || picture_.IsAdvancedProfile();
     }

@@ -39,7 +39,7 @@ private:
     // The B pictures since the last anchor. As many are expected as the last run of B pictures had.
     uint32_t bCount_ = 0;
     uint32_t previousBCount_ = 2;
-    // The flags by parity.
+    // Whether no P picture has left vectors since the last I picture, for each parity.
     std::array<bool, 2> followsIntra_{};
 };
 

@@ -1,5 +1,5 @@
-// What the denoiser and deinterlacer are told: that of the sampler on generations 5.75 to 7, and
-// that of the enhancement engine.
+// The settings of the denoiser and deinterlacer, in the forms that the sampler takes on generations
+// 5.75 to 7 and that the enhancement engine takes.
 #pragma once
 
 #include <cstdint>

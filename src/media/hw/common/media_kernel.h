@@ -10,7 +10,7 @@ namespace Media {
 struct SMediaKernel {
     std::span<const uint8_t> code;
     int32_t id = -1;  // its number in the file; -1 for one that was linked
-    int32_t tag = -1; // of one that was linked
+    int32_t tag = -1; // tells linked kernels apart
     // Set and cleared by the heap. The owner keeps a resident kernel's record alive.
     bool isResident = false;
 };

@@ -35,7 +35,7 @@ struct SStateHeapSettings {
 
 struct SDescriptorBinding {
     uint32_t bindingTableOffset = 0;
-    uint32_t constantOffset = 0; // both in bytes, multiples of 32
+    uint32_t constantOffset = 0; // this and the length are in bytes, multiples of 32
     uint32_t constantLength = 0;
     uint32_t samplerGroups = 0;
     // The threads and the memory of a thread group; there is no group without threads.

@@ -34,7 +34,7 @@ struct SSurfaceDescription {
     bool isField = false; // every second row
     bool isBottomField = false;
     SPlanePosition origin{}; // from GetOriginInTile
-    uint32_t chromaRow = 0;  // of 4:2:0 that is sampled as one plane
+    uint32_t chromaRow = 0;  // where the chroma begins in 4:2:0 that is sampled as one plane
 
     // For the media form alone.
     EChromaSiting siting = EChromaSiting::None;

@@ -173,8 +173,8 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
         sequence_.Forget();
         return S_OK;
     }
-    // This comes before the test for a break: what was measured before one is forgotten with the
-    // film.
+    // The statistics are fetched before a break is looked for: what was measured before one is
+    // forgotten with the film's cadence.
     FetchStatistics();
     const ESuccession succession = sequence_.Relate(layer.names, params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);

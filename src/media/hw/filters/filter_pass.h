@@ -33,7 +33,7 @@ struct SBlockWalk {
 
     bool operator==(const SBlockWalk&) const = default;
 
-    uint32_t margin = 0; // before the first row and column
+    uint32_t margin = 0; // in pixels, before the first row and column
     uint32_t across = 0;
     uint32_t down = 0;
     uint32_t blockWidth = 16;
