@@ -9,8 +9,8 @@
 
 namespace Media {
 
-// Writes a second-level batch from its start, and keeps it locked while it lives. It has failed
-// when the buffer can't be locked.
+// Writes a second-level batch from its start, and keeps it locked while the writer lives. The
+// writer has failed from the start when the buffer can't be locked.
 class CBatchWriter : private CResourceLock, public V6HDL::CCommandWriter {
 public:
     explicit CBatchWriter(const MediaOsResource& batch)
@@ -25,11 +25,11 @@ public:
     static constexpr uint32_t kUsualCount = 3;
     static constexpr uint32_t kLargestCount = 15;
 
-    // Each has room for an object of that size for every macroblock, and for its end.
+    // Each batch has room for an object of that size for every macroblock, and for its end.
     bool Allocate(const SDecoderSetup& setup, uint32_t objectSize, uint32_t count = kUsualCount);
 
     uint32_t GetCount() const { return count_; }
-    // The current one, or one that was before it.
+    // Answers the current batch, or the one that was current `back` turns before.
     const MediaOsResource& Get(uint32_t back = 0) const {
         return batches_[(index_ + count_ - back) % count_];
     }

@@ -16,16 +16,17 @@ inline constexpr D3DDDIFORMAT kVc1ExtensionBuffer{170};
 inline constexpr D3DDDIFORMAT kVc1BitplaneBuffer{171};
 inline constexpr D3DDDIFORMAT kAvcMultiviewBuffer{172};
 
-// One that the processor reads. The records stay the application's, who sees what is changed.
+// A buffer that the processor reads. The records stay the application's, which sees what is changed
+// in them.
 class CRecordBuffer {
 public:
     CRecordBuffer() = default;
-    // Its data begins at `offset`. Not valid when the processor can't reach the buffer, or the data
-    // ends behind it.
+    // The buffer's data begins at `offset`. The view is not valid when the processor can't reach
+    // the buffer, or the data ends behind it.
     CRecordBuffer(
         CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t offset = 0);
-    // Up to its end, whatever the application states: of a single record it may count only what it
-    // has filled in. The buffer has the size that the driver has asked for.
+    // A view up to the buffer's end, whatever the application states: of a single record it may
+    // count only what it has filled in. The buffer has the size that the driver has asked for.
     static CRecordBuffer ToEnd(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description);
 
     bool IsValid() const { return bytes_.data(); }
@@ -34,13 +35,13 @@ public:
     Record* GetRecord() const {
         return GetRecords<Record>().empty() ? nullptr : GetRecords<Record>().data();
     }
-    // All that its data has room for.
+    // All records that the data has room for.
     template <class Record>
     std::span<Record> GetRecords() const {
         static_assert(alignof(Record) == 1);
         return {reinterpret_cast<Record*>(bytes_.data()), bytes_.size() / sizeof(Record)};
     }
-    // What the application says. It may be more than there are records.
+    // The count that the application states. It may be more than there are records.
     uint32_t GetStatedMacroblockCount() const { return macroblockCount_; }
 
 private:
@@ -48,9 +49,9 @@ private:
     uint32_t macroblockCount_ = 0;
 };
 
-// One that the GPU reads.
+// A buffer that the GPU reads.
 struct SDataBuffer {
-    // Not live when it is not in video memory, or its data ends behind it.
+    // Answers a buffer that is not live when it is not in video memory, or its data ends behind it.
     static SDataBuffer From(
         CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t subresource);
 
@@ -62,14 +63,14 @@ struct SDataBuffer {
 };
 
 struct SCompressedBuffers {
-    // Empty unless this call has brought them.
+    // These are empty unless this call has brought them.
     CRecordBuffer macroblocks;
     CRecordBuffer slices;
     CRecordBuffer vectors;
     // The bitstream, or the residual differences.
     SDataBuffer data;
 
-    // The last that any call has brought.
+    // The last ones that any call has brought.
     SDataBuffer deblocking;
     SDataBuffer bitplanes;
 };

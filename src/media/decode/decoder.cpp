@@ -61,7 +61,7 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
     const MediaOsSurface shown = MediaOsSurface::FromHandle(
         setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
     // Macroblocks are written whole. Where a surface ends within one, the last rows would run into
-    // the chroma, so another stands in for it.
+    // the chroma, so another surface stands in for it.
     const D3d::D3DSUBRESOURCE* whole =
         shown.IsLive() ? D3d::GetWholePicture(*shown.GetSubresource()) : nullptr;
     const MediaOsSurface written = whole ? MediaOsSurface::FromHandle(setup_.device,
@@ -70,7 +70,7 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
     (isSecond ? secondRenderTarget_ : renderTarget_) = written;
     if (!written.IsLive())
         return shown.IsLive() ? E_OUTOFMEMORY : E_INVALIDARG;
-    // From 1 to 3.
+    // The content tag is 1 for MPEG-2, 2 for VC-1 and 3 for AVC.
     const uint32_t contentTag = std::bit_width(uint32_t(setup_.standard));
     shown.resource->SetContentTag(contentTag);
     written.resource->SetContentTag(contentTag);
@@ -96,7 +96,7 @@ HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
 
 HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
     const CDefaultFloatEnvironment floats;
-    // Some pictures are complete only now.
+    // Some pictures are complete only at the end of the frame.
     const HRESULT result = ShowPicture(OnEndFrame());
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;
     secondRenderTarget_ = {};
@@ -114,8 +114,8 @@ HRESULT CDecoder::ShowPicture(HRESULT result) {
 }
 
 HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
-    // The frame has its targets. One that comes now is the next frame's, also where a player hasn't
-    // ended this one.
+    // The frame has its targets now. A target that comes later is the next frame's, also where a
+    // player hasn't ended this one.
     awaitsSecondTarget_ = false;
     if (!std::exchange(hasReportedMode_, true))
         ReportDecodeMode(setup_);
@@ -134,7 +134,8 @@ HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
     if (settings_)
         settings_->Poll();
     const CDefaultFloatEnvironment floats;
-    // Programs may look at the picture at once, and don't always end its frame.
+    // The picture is shown after each call: programs may look at it at once, and don't always end
+    // its frame.
     return ShowPicture(hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG);
 }
 

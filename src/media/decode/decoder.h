@@ -20,7 +20,7 @@ class CDecoder : public IDecodeDevice, private CResourceObserver {
 public:
     ~CDecoder() override;
 
-    // Once, after `new`. A decoder that fails is deleted without Close.
+    // To be called once, after `new`. A decoder that fails is deleted without Close.
     HRESULT Open();
 
     HRESULT Close() final;
@@ -40,41 +40,42 @@ protected:
 
     // Takes GPU contexts and memory. E_INVALIDARG where it can't decode or a buffer can't be made.
     virtual HRESULT Initialize() = 0;
-    // Each is false to refuse the call. After refused parameters no data is accepted.
+    // Each of these is false to refuse the call. After refused parameters no data is accepted.
     virtual bool ParsePictureParameters(const CRecordBuffer& buffer) = 0;
     virtual bool ParseMatrices(const CRecordBuffer& buffer) = 0;
-    // Of the driver's own kinds. One of another codec is passed over.
+    // These two are for the driver's own kinds of buffer. A buffer of another codec is passed over.
     virtual bool ParseVc1Extension(const CRecordBuffer&) { return true; }
     virtual bool ParseAvcMultiview(const CRecordBuffer&) { return true; }
-    // For a call that has data and accepted parameters. E_INVALIDARG for what is refused before a
-    // command is written, E_OUTOFMEMORY for all that fails later.
+    // Called when a call has data and accepted parameters. E_INVALIDARG for what is refused before
+    // a command is written, E_OUTOFMEMORY for all that fails later.
     virtual HRESULT DecodePicture(const SCompressedBuffers& buffers) = 0;
-    // The application has destroyed a resource; see ForgetIfSame.
+    // Called when the application has destroyed a resource; see ForgetIfSame.
     virtual void ForgetSurface(const D3d::D3DRESOURCE& resource) = 0;
     virtual void OnBeginFrame() {}
     virtual HRESULT OnEndFrame() { return S_OK; }
-    // Entries of 12 bytes. Called only with status reports on.
+    // Fills entries of 12 bytes. Called only with status reports on.
     virtual void GetDecodeStatus(std::span<uint8_t>) {}
 
-    // ---- What it may use
+    // ---- What a subclass may use
 
-    // E_OUTOFMEMORY when there is none. It stays with the device: the targets remember who has
-    // written them, and outlive the decoder.
+    // Makes the GPU context, or answers E_OUTOFMEMORY. The context stays with the device: the
+    // targets remember who has written them, and outlive the decoder.
     HRESULT UseGpuContext(uint32_t slot, uint32_t engine);
-    // One, or two with `hasSecond`; none where the adapter has no semaphores for the media side.
+    // Creates one semaphore, or two with `hasSecond`; none where the adapter has no semaphores for
+    // the media side.
     HRESULT CreateSemaphores(bool hasSecond);
     // What is given to `waitingSlot` from now on runs after all that `signallingSlot` has got.
     bool HandOver(uint32_t signallingSlot, uint32_t waitingSlot, uint32_t semaphore = 0);
 
     // Counts the picture, and lets Direct3D submit what it has written.
     void BeginWorkload(EPictureCoding coding);
-    // For a picture that goes on after others may have tagged their work.
+    // Tags the work of a picture again that goes on after others may have tagged theirs.
     void ResumeWorkload(EPictureCoding coding);
-    // For a batch of the picture that decodes nothing.
+    // Tags a batch of the picture that decodes nothing.
     enum class EExtraWork : uint32_t { Deblocking = 5, SecondOutput, FieldCopy };
     void TagExtraWork(EExtraWork work);
-    // Before the picture is submitted: lets the GPU wait for whoever still uses its target. False
-    // when that fails.
+    // To be called before the picture is submitted: lets the GPU wait for whoever still uses its
+    // target. False when that fails.
     [[nodiscard]] bool AcquireTarget(const SPicture& picture, uint32_t slot) {
         isTargetWritten_ =
             setup_.device.WaitForResources(slot, picture.target, D3d::EGpuUse::Write);
@@ -82,11 +83,12 @@ protected:
     }
 
     // The target for a frame with so many rows of macroblocks. Interlaced video may have one more
-    // than the application's surface; then another stands in for that.
+    // row than the application's surface; then another surface stands in for that.
     const MediaOsSurface& GetTargetFor(uint32_t rowsOfMacroblocks);
 
     const SDecoderSetup setup_;
-    // What the frame is decoded into; the second is VC-1's, until the frame ends.
+    // The surfaces that the frame is decoded into. The second is for VC-1, and holds until the
+    // frame ends.
     MediaOsSurface renderTarget_;
     MediaOsSurface secondRenderTarget_;
     // Which of three sets of buffers this frame uses.
@@ -94,8 +96,8 @@ protected:
 
 private:
     void ForgetResource(const D3d::D3DRESOURCE& resource) final;
-    // After a step of decoding with this result: where something else was written than the
-    // application's targets, they get a copy.
+    // To be called after a step of decoding, with its result: where something else was written than
+    // the application's targets, they get a copy.
     HRESULT ShowPicture(HRESULT result);
     HRESULT TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT TakeData(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);

@@ -13,11 +13,12 @@ namespace Media {
 
 namespace {
 
-// All answer null when memory ran out.
+// These functions answer null when memory ran out.
 CDecoder* NewAvcDecoder(SDecoderSetup setup) {
     if (setup.usesCodecLayer) {
         CDecoder* decoder = new CodecAvcDecoder(setup);
-        // The other decoder would take several views and decode nothing.
+        // For several views there is no other decoder: the engine decoder would take them and
+        // decode nothing.
         if (decoder || setup.HasSeveralViews())
             return decoder;
         setup.usesCodecLayer = false;

@@ -9,8 +9,8 @@ namespace Media {
 
 class CMediaDevice;
 
-// DDERR_UNSUPPORTEDMODE for a GUID that names none; E_INVALIDARG for a size, a configuration or an
-// adapter that it can't work with.
+// DDERR_UNSUPPORTEDMODE for a GUID that names no decoder; E_INVALIDARG for a size, a configuration
+// or an adapter that the decoder can't work with.
 HRESULT CodecHal_CreateDecoder(CMediaDevice& device, const D3DDDIARG_CREATEDECODEDEVICE& arguments,
     std::unique_ptr<IDecodeDevice>& created);
 

@@ -33,16 +33,17 @@ enum class EDecodeBuffer : uint32_t {
 };
 
 struct SDecoderSetup : SDecodeMode {
-    // The size is within the generation's limits.
+    // The size must be within the generation's limits.
     SDecoderSetup(CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments,
         const SDecodeMode& mode);
 
     bool IsSet(EAdapterFlag flag) const { return device.IsSet(flag); }
-    // Of the largest picture that is accepted: what buffers are sized for.
+    // The size of the largest picture that is accepted, which buffers are made for.
     uint32_t GetMaxHeightInMbs() const { return (heightInMbs + 1) & ~1u; }
     uint32_t GetMaxMacroblocks() const { return widthInMbs * GetMaxHeightInMbs(); }
     uint32_t GetCacheControl(EDecodeBuffer kind) const { return cacheSettings[uint32_t(kind)]; }
-    // Not for motion compensation, nor for several views.
+    // Whether the processor fills second-level batches for the video engine. Motion compensation
+    // has none, nor have several views.
     bool FillsBatchesForEngine() const {
         return level != EDecodeLevel::MotionCompensation && !HasSeveralViews();
     }
@@ -54,18 +55,19 @@ struct SDecoderSetup : SDecodeMode {
     uint32_t heightInMbs;
     MediaHwCaps caps;
 
-    // The adapter has the engine that decodes by itself; without it kernels do.
+    // Whether the adapter has the engine that decodes by itself; without it kernels decode.
     bool usesMfx;
     bool usesShortSlices = false;
-    // VC-1 fields are decoded through taller surfaces.
+    // Whether VC-1 fields are decoded through taller surfaces.
     bool hasVc1OddHeight;
     SBatchFlags batchFlags;
 
-    // From the registry.
+    // These come from the registry.
     bool reportsStatus;
     bool usesCodecLayer;
     uint32_t avcPicIdRemapMode = 0;
-    // In-loop deblocking: 0 never, 2 only of pictures that others refer to, else as they ask.
+    // When pictures are deblocked in the loop: 0 never, 2 only those that others refer to, else
+    // those that ask for it.
     uint32_t deblockingMode = 0;
     bool hasAvcHwScoreboard = false;
     std::array<uint8_t, uint32_t(EDecodeBuffer::Count)> cacheSettings{};

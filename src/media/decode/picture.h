@@ -11,7 +11,7 @@ enum class EPictureCoding : uint32_t {
     Intra = 1,
     Predicted,
     Bidirectional,
-    // Of AVC, whose slices have a type each.
+    // For AVC, whose slices have a type each.
     Mixed = 7,
     WithoutSlices,
 };
@@ -24,26 +24,28 @@ struct SPicture {
     bool IsBidirectional() const { return coding == EPictureCoding::Bidirectional; }
     bool IsField() const { return structure != EPictureStructure::Frame; }
     bool IsBottomField() const { return structure == EPictureStructure::BottomField; }
-    // Of its frame. True for a frame picture.
+    // Whether the top field comes first in the picture's frame. True for a frame picture.
     bool IsTopFieldFirst() const { return !IsField() || IsBottomField() == isSecondField; }
     uint32_t GetMacroblockCount() const { return widthInMbs * heightInMbs; }
 
     EPictureCoding coding = EPictureCoding::Intra;
     EPictureStructure structure = EPictureStructure::Frame;
     bool isSecondField = false;
-    // One of two fields: the target is taken before the first and handed on after the second.
+    // Whether this is one of two fields: the target is taken before the first and handed on after
+    // the second.
     bool isInterlacedField = false;
     bool hasInLoopDeblocking = false;
 
     uint32_t widthInMbs = 0;
-    // Of the frame, but of the field where MPEG-2 and the simpler profiles of VC-1 send one.
+    // The height of the frame, but of the field where MPEG-2 and the simpler profiles of VC-1 send
+    // one.
     uint32_t heightInMbs = 0;
-    // The rows that a picture of VC-1 or AVC codes: half of those for an interlaced field.
+    // The rows that a picture of VC-1 or AVC codes: half of the frame's for an interlaced field.
     uint32_t pictureHeightInMbs = 0;
     uint32_t codedWidth = 0;
     uint32_t codedHeight = 0;
 
-    // Not live once the application has destroyed it.
+    // The target is not live once the application has destroyed it.
     MediaOsSurface target;
 };
 
@@ -56,7 +58,8 @@ inline bool CanHold(const MediaOsSurface& surface, uint32_t widthInMbs, uint32_t
 }
 
 // The video engine is told where the rows and the chroma of the target lie, and looks for those of
-// a reference at the same places. Kernels are told of each surface by itself.
+// a reference at the same places, so both must be laid out alike. Kernels are told of each surface
+// by itself.
 inline bool IsLaidOutLike(const MediaOsSurface& reference, const MediaOsSurface& target) {
     return reference.pitch == target.pitch && reference.height == target.height &&
            reference.tiling == target.tiling;

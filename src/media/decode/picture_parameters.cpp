@@ -22,7 +22,7 @@ void ReadShape(SMpegPicture& picture) {
     const uint32_t width = from.wPicWidthInMBminus1 + 1;
     const uint32_t height = from.wPicHeightInMBminus1 + 1;
     if (picture.IsAdvancedProfile()) {
-        // Its sizes are in pixels.
+        // The advanced profile tells its sizes in pixels.
         picture.widthInMbs = (width - 1) / ((from.bMacroblockWidthMinus1 & 15) + 1) + 1;
         picture.heightInMbs = (height - 1) / ((from.bMacroblockHeightMinus1 & 15) + 1) + 1;
         picture.codedWidth = width;
@@ -104,7 +104,8 @@ bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const Media
     SMpegPicture parsed;
     parsed.parameters = parameters;
     ReadShape(parsed);
-    // A second field that comes in several calls has completed its frame with the first of them.
+    // A second field that comes in several calls has completed its frame with the first of these
+    // calls.
     const bool isSentAgain =
         parsed.isSecondField && picture.isSecondField &&
         parameters.wDecodedPictureIndex == picture.parameters.wDecodedPictureIndex;
@@ -147,8 +148,9 @@ void CPictureParser::ParseVc1(
     picture.history = &histories_[indices.decoded];
     picture.forwardHistory = &histories_[indices.forward];
     picture.backwardHistory = &histories_[indices.backward];
-    // Interlaced frames have one kind of vectors. Players leave here what the picture before had,
-    // but beside parsed macroblocks the last bit says how precise the chroma's vectors are.
+    // Interlaced frames have one kind of vectors. Players leave in this byte what the picture
+    // before had, but beside parsed macroblocks its last bit says how precise the chroma's vectors
+    // are.
     constexpr uint32_t kHalfSampleAndBilinear = 9;
     constexpr uint32_t kBilinear = 8;
     uint32_t precision = from.bMVprecisionAndChromaRelation;

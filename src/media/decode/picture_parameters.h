@@ -20,7 +20,7 @@ struct SVc1History {
     uint32_t compensations = 0;
     bool isRangeReduced = false;
     bool isProgressive = false;
-    // A copy of its forward reference, which has left no vectors.
+    // Whether the picture is a copy of its forward reference, and so has left no vectors.
     bool isSkipped = false;
     // Two sets of three values for the top field and three for the bottom field.
     std::array<uint16_t, 12> compensationValues{};
@@ -45,13 +45,13 @@ struct SMpegPicture : SPicture {
     MediaOsSurface forward;
     MediaOsSurface backward;
 
-    // Of VC-1.
+    // For VC-1 alone.
     uint32_t vectorMode = 0;
-    // The advanced profile's byte; in the others 1 for range reduction.
+    // The range mapping's byte in the advanced profile; in the others 1 for range reduction.
     uint32_t rangeMapping = 0;
     bool hasSecondOutput = false;
     MediaOsSurface secondOutput;
-    // Into the parser. They may be the same.
+    // These point into the parser. Some of them may be the same.
     SVc1History* history = nullptr;
     SVc1History* forwardHistory = nullptr;
     SVc1History* backwardHistory = nullptr;
@@ -87,7 +87,8 @@ private:
     const SDecoderSetup& setup_;
     std::array<MediaOsSurface, kIndexCount> surfaces_;
     std::array<SVc1History, kIndexCount> histories_;
-    // Of the last frame or second field that others may refer to, and of the one before it.
+    // The indices of the last frame or second field that others may refer to, and of the one before
+    // it.
     uint32_t lastCompleteIndex_ = 0;
     uint32_t earlierCompleteIndex_ = 0;
 };

@@ -19,7 +19,7 @@ SDecodeKernel CodecHal_GetKernelIndex(const SDecoderSetup& setup);
 
 class CStateBuffers {
 public:
-    // Where things lie in each buffer.
+    // Offsets of what lies in each buffer.
     static constexpr uint32_t kFrontEnd = 0;
     static constexpr uint32_t kPassFrontEnd = 32;
     static constexpr uint32_t kCodecState = 64;
@@ -27,7 +27,8 @@ public:
     static constexpr uint32_t kConstants = 1216;
     static constexpr uint32_t kSamplers = 2240;
     static constexpr uint32_t kKernels = 2688;
-    // What a batch that uses them keeps free at its end, for binding tables and surface states.
+    // How many bytes a batch that uses the buffers keeps free at its end, for binding tables and
+    // surface states.
     static constexpr uint32_t kTailSize = 4096;
 
     // False where the codec has no kernel, its table is missing or refused, or memory ran out.
@@ -35,7 +36,7 @@ public:
 
     const COwnedSurface& operator[](uint32_t frameIndex) const { return buffers_[frameIndex]; }
     bool HasInterleavedChroma() const { return kernel_.hasInterleavedChroma; }
-    // The kernels begin with a table of words. 0 behind their end.
+    // A word of the table with which the kernels begin. 0 for a word behind their end.
     uint32_t GetKernelWord(uint64_t index) const;
 
 private:

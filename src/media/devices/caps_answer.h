@@ -1,4 +1,5 @@
-// Writes the answers of GetCaps. One that doesn't fit is E_INVALIDARG, and nothing is written.
+// Writes the answers of GetCaps. An answer that doesn't fit is E_INVALIDARG, and nothing is
+// written.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +21,7 @@ HRESULT Answer(std::span<uint8_t> output, const Value& value) {
     return WriteRecord(output, value) ? S_OK : E_INVALIDARG;
 }
 
-// All of the first `least`, and of the others as many as fit.
+// Writes as many values as fit. E_INVALIDARG when those are fewer than `least`.
 template <class Value>
 HRESULT AnswerList(std::span<uint8_t> output, const Value* values, size_t count, size_t least) {
     const size_t fitting = std::min(count, output.size() / sizeof(Value));

@@ -17,7 +17,7 @@ namespace {
 
 using SConfiguration = DXVADDI_CONFIGPICTUREDECODE;
 
-// As the list of decoders that was last asked for, of whichever adapter, has it.
+// Whether the list of decoders that was last asked for, of whichever adapter, offered short slices.
 std::atomic<bool> offersShortSlices;
 
 void NoteListed(const SDecodeGuids& list) {
@@ -49,7 +49,7 @@ struct SFormatList {
 
 SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
     if (guid == kJpegGuid) {
-        // Generation 6 has no layout for the others.
+        // Generation 6 has no layout for the other formats.
         if (adapter.GetGeneration() < Dovr3D::kGeneration7)
             return {{FourCc("IMC3"), FourCc("400P")}, 2};
         return {{FourCc("IMC3"), FourCc("422H"), FourCc("422V"), FourCc("411P"), FourCc("444P"),
@@ -81,7 +81,7 @@ SConfiguration MediaCaps_FillDecodeConfig(const SDecodeMode* mode) {
         row[5], row[6], row[7], row[8], row[9], row[10], row[11], 0, 0};
 }
 
-// Whether it is offered with long slices and with short ones.
+// Whether the decoder is offered with long slices and with short ones.
 bool MediaCaps_HasAvcShortSliceConfig(const SAdapterInfo& adapter, const SDecodeMode* mode) {
     constexpr uint32_t kAbsent = ~0u;
     return mode && mode->IsPublicAvc() && adapter.IsSet(EAdapterFlag::DecodeAvcLongSlices) &&
@@ -98,7 +98,7 @@ UINT CountConfigurations(const SAdapterInfo& adapter, const GUID& guid) {
     return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, mode);
 }
 
-// 0 by 0 for what is no decoder.
+// 0 by 0 for a GUID that is no decoder's.
 SPictureSize GetLargestPictureOf(const SAdapterInfo& adapter, const GUID& guid) {
     if (!IsKnown(guid))
         return {};
@@ -109,7 +109,8 @@ SPictureSize GetLargestPictureOf(const SAdapterInfo& adapter, const GUID& guid) 
     return GetLargestPicture(adapter.GetGeneration(), standard);
 }
 
-// In the place of configurations: each decoder with the product and its largest picture.
+// The list of largest pictures, in the place of configurations: each decoder with the product and
+// its largest picture.
 HRESULT MediaCaps_GetDecodeResolutionList(const SAdapterInfo& adapter, std::span<uint8_t> output) {
     const SDecodeGuids list = CodecHal_GetDecodeGuids(adapter);
     NoteListed(list);
@@ -135,7 +136,7 @@ HRESULT AnswerConfigurations(
         return MediaCaps_GetDecodeResolutionList(adapter, output);
     if (!IsKnown(guid) || (IsRestricted(adapter) && (guid == kJpegGuid || guid == DXVA2_ModeVC1_D)))
         return E_INVALIDARG;
-    // Its own record, which ends with the largest picture.
+    // JPEG has a record of its own, which ends with the largest picture.
     if (guid == kJpegGuid)
         return Answer(output, std::array<UINT, 4>{1, 3, 4096, 4096});
 

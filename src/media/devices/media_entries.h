@@ -11,13 +11,14 @@ struct SAdapterInfo;
 namespace Media {
 
 void InstallDecodeEntries(D3DDDI_DEVICEFUNCS& functions);
-// Nothing for a request that is not about decoding.
+// Answers nothing for a request that is not about decoding.
 std::optional<HRESULT> GetDecodeCaps(const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
 
-// With the extension devices, of which there are none.
+// Also installs the entries of the extension devices, of which there are none.
 void InstallVideoProcessEntries(D3DDDI_DEVICEFUNCS& functions);
 void InstallHighDefinitionEntries(D3DDDI_DEVICEFUNCS& functions);
-// Nothing for a request that is not about video processors, or not about those of DXVA-HD.
+// Both answer nothing for requests that are not theirs: the first is about video processors, the
+// second about those of DXVA-HD.
 std::optional<HRESULT> GetVideoProcessCaps(
     const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
 std::optional<HRESULT> GetHighDefinitionCaps(

@@ -24,11 +24,11 @@ using Output = std::span<uint8_t>;
 constexpr std::array kTargetFormats = {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8, FourCc("YUY2")};
 constexpr uint32_t kRgbTargetCount = 2;
 constexpr std::array kSubStreamFormats = {FourCc("AI44"), FourCc("IA44"), FourCc("AYUV")};
-// What only a hardware context draws, and what only a device without one does.
+// Formats that only a hardware context draws, and formats that only a device without one does.
 constexpr D3DDDIFORMAT kContextFormats[] = {FourCc("AYUV"), FourCc("YVU9")};
 constexpr D3DDDIFORMAT kPassFormats[] = {FourCc("NV11"), FourCc("P208")};
 
-// Of the caps: how a device deinterlaces, and what it does.
+// Bits of the caps: how a device deinterlaces, and what it does.
 constexpr uint32_t kBobVerticalStretch = 0x2;
 constexpr uint32_t kEdgeFiltering = 0x10;
 constexpr uint32_t kFieldAdaptive = 0x20;
@@ -57,7 +57,7 @@ bool MediaCaps_IsVpSourceFormat(const SAdapterInfo& adapter, D3DDDIFORMAT format
            format == D3DDDIFMT_X8R8G8B8;
 }
 
-// Without a hardware context RGB stays RGB.
+// Without a hardware context RGB can only be drawn into RGB.
 uint32_t CountTargetFormats(const SAdapterInfo& adapter, D3DDDIFORMAT source) {
     const bool isRgb = source == D3DDDIFMT_A8R8G8B8 || source == D3DDDIFMT_X8R8G8B8;
     return isRgb && !CContextRenderer::IsWanted(adapter) ? kRgbTargetCount : kTargetFormats.size();
@@ -67,7 +67,7 @@ uint32_t CountSubStreamFormats(const SAdapterInfo& adapter) {
     return kSubStreamFormats.size() - !CContextRenderer::IsWanted(adapter);
 }
 
-// The best first.
+// Lists the devices, the best first.
 SDeviceList VpGetDeviceGuids(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video) {
     using enum EAdapterFlag;
     SDeviceList list;
@@ -118,7 +118,7 @@ DXVADDI_VIDEOPROCESSORCAPS MediaCaps_GetVpCaps(
         caps.DeinterlaceTechnology =
             guid == kFieldAdaptiveDeviceGuid ? kFieldAdaptive : kBobVerticalStretch;
     }
-    // 1 names no technique in particular.
+    // A technology of 1 names no technique in particular.
     if (guid == kEdgeFilteringDeviceGuid || guid == DXVA2_VideoProcProgressiveDevice) {
         caps.NoiseFilterTechnology = VpIsDenoiseAvailable(adapter, video);
         caps.DetailFilterTechnology = VpIsDetailAvailable(adapter, video);

@@ -13,7 +13,7 @@ namespace Media {
 
 namespace {
 
-// Draws nothing: its blts enter their surfaces into a sub-device's table.
+// A video processor that draws nothing: its blts enter their surfaces into a sub-device's table.
 class CRegistrationDevice final : public IVideoProcessor, CResourceObserver {
 public:
     explicit CRegistrationDevice(CMediaDevice& device)

@@ -1,7 +1,7 @@
 // Writes the syntax elements of a video stream, the most significant bit first.
 //
-// It never writes past its buffer: what doesn't fit fails it, and Fits is asked once at the end.
-// The bits of the last byte that have not been written are 0.
+// The writer never writes past its buffer: what doesn't fit fails it, and Fits is asked once at the
+// end. The bits of the last byte that have not been written are 0.
 #pragma once
 
 #include <bit>
@@ -21,7 +21,7 @@ class CBitWriter {
 public:
     explicit CBitWriter(std::span<uint8_t> buffer) : buffer_(buffer) {}
 
-    // The low `count` bits, at most 33.
+    // Writes the low `count` bits of the value, at most 33.
     void PutBits(uint64_t value, uint32_t count) {
         if (!HasRoom(count))
             return;
@@ -37,7 +37,7 @@ public:
     }
     void PutBit(bool bit) { PutBits(bit, 1); }
 
-    // Up to 2 to the power of 32, which the least signed number becomes.
+    // The value may be up to 2 to the power of 32, which the least signed number becomes.
     void PutExpGolomb(uint64_t value) {
         const uint32_t length = std::bit_width(value + 1);
         PutBits(0, length - 1);
@@ -47,7 +47,7 @@ public:
         PutExpGolomb(value > 0 ? 2 * int64_t{value} - 1 : -2 * int64_t{value});
     }
 
-    // With zeros, up to the next byte.
+    // Fills up the byte that has been begun with zeros.
     void Align() { position_ = (position_ + 7) & ~uint64_t{7}; }
     void PutBytes(std::span<const uint8_t> bytes) {
         Align();
@@ -57,7 +57,7 @@ public:
         position_ += uint64_t{8} * bytes.size();
     }
 
-    // Aligns, and answers the offset for EndRun.
+    // Aligns, and answers the offset that EndRun wants.
     uint32_t BeginRun() {
         Align();
         return position_ / 8;
@@ -67,7 +67,7 @@ public:
     }
 
     bool Fits() const { return fits_; }
-    // A byte that has been begun counts.
+    // The size in bytes. A byte that has been begun counts.
     uint32_t GetSize() const { return (position_ + 7) / 8; }
 
 private:

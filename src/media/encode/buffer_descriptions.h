@@ -1,4 +1,4 @@
-// The buffers that an application makes for an encoder, as it is told of them.
+// Tells an application which buffers to make for an encoder.
 #pragma once
 
 #include <span>

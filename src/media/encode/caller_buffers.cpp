@@ -75,8 +75,8 @@ HRESULT CCallerBuffers::Take(
     if (!HasBuffersFor(picture))
         return S_FALSE;
 
-    // The engine wants both laid out alike, and what stands in for one has an even number of rows
-    // of macroblocks.
+    // The engine wants source and reconstructed pictures laid out alike. A surface that stands in
+    // for the caller's has an even number of rows of macroblocks.
     const bool needsEvenRows = GetHeight(current_) != GetHeight(reconstructed_);
     D3d::D3DRESOURCE* source;
     D3d::D3DRESOURCE* reconstructed;
@@ -99,7 +99,7 @@ uint32_t CCallerBuffers::GetHeight(HANDLE surfaces) const {
 
 // The video engine reads and writes whole macroblocks. Where the surfaces end within one, or lack
 // the last of an even number of rows that is needed, others stand in for them, as they do with
-// decoders. False without memory for those.
+// decoders. False when there is no memory for those.
 bool CCallerBuffers::FindWholePictures(
     HANDLE surfaces, bool needsEvenRows, D3d::D3DRESOURCE*& whole) const {
     whole = D3d::D3DRESOURCE::FromHandle(surfaces);

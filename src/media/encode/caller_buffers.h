@@ -16,7 +16,7 @@ public:
 
     HRESULT Initialize();
 
-    // The one that is set last is the source picture.
+    // The resource that is set last is the source picture.
     HRESULT SetCurrent(HANDLE resource, uint32_t subresource);
     // Gives the current resource a role, if there is one, and begins a picture's parts anew.
     HRESULT BindCurrent(const void* role);

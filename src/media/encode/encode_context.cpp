@@ -16,7 +16,8 @@ constexpr uint32_t kAlignedBuffer = 4;
 
 } // namespace
 
-// Nobody gives them back, so a context that is borrowed from a decoder outlives that decoder too.
+// Nobody gives GPU contexts back, so a context that is borrowed from a decoder outlives that
+// decoder, too.
 HRESULT CEncodeContext::OpenGpuContexts() {
     if (setup.Packs()) {
         for (const uint32_t slot : {kPackingSlot, kVideoSlot, kSecondVideoSlot}) {

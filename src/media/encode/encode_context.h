@@ -1,6 +1,6 @@
 // What the parts of one encoder share: its setup, its two GPU contexts and their turns, the status
-// buffer, and the memory that lies between kernels, header writers and packing. The encoder owns it
-// and lets it outlive its codec.
+// buffer, and the memory that lies between kernels, header writers and packing. The encoder owns
+// the context, which outlives its codec.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@
 
 namespace Media {
 
-// As the workload tag tells it.
+// The stages as the workload tag tells them.
 enum class EEncodeStage : uint32_t { Macroblocks, Scaling, Hme, RateControl, Packing };
 
 class CEncodeContext {
@@ -25,7 +25,7 @@ public:
     CEncodeContext(CMediaDevice& owner, const SEncoderSetup& settled)
         : device(owner), setup(settled), turns(owner) {}
 
-    // The GPU contexts, which stay with the device, and their semaphores.
+    // Opens the GPU contexts, which stay with the device, and makes their semaphores.
     HRESULT OpenGpuContexts();
     HRESULT AllocateBuffers();
 
@@ -33,24 +33,24 @@ public:
     uint32_t GetPackingSlot() const { return packingSlot_; }
 
     void SetWorkloadTag(EEncodeStage stage, EPictureType type);
-    // Sets it, and writes the header.
+    // Sets the workload tag, and writes the header.
     bool BeginBatch(
         CCommandBuffer& commands, EEncodeStage stage, EPictureType type, uint32_t tailSize = 0);
-    // The same with the kernels' tail, counting submissions anew.
+    // Begins a batch with the kernels' tail, and counts submissions anew.
     bool BeginKernelBatch(CCommandBuffer& commands, EEncodeStage stage, EPictureType type) {
         device.workloadTag.submissionCount = 0;
         return BeginBatch(commands, stage, type, kKernelTailSize);
     }
 
-    // Zeroed, or E_OUTOFMEMORY. `isAligned` where the adapter asks it: for what the video engine
-    // runs as a batch.
+    // Makes a zeroed buffer, or answers E_OUTOFMEMORY. `isAligned` is for buffers that the video
+    // engine runs as a batch; it only counts where the adapter asks for it.
     HRESULT CreateBuffer(COwnedSurface& buffer, uint32_t size, bool isAligned = false) const;
 
-    // Only the full mode has them.
+    // Only an encoder in the full mode has these buffers.
     const MediaOsResource& GetMacroblockBuffer(uint32_t index) const {
         return macroblockBuffers_[index];
     }
-    // For one picture's headers; empty in an encoder that doesn't pack.
+    // Room for one picture's headers; empty in an encoder that doesn't pack.
     std::span<uint8_t> GetHeaderBuffer() const { return {headers_.data(), headers_.size()}; }
 
     CMediaDevice& device;

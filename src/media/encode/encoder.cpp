@@ -35,7 +35,7 @@ bool HasUsableSurfaces(const SEncodePicture& picture) {
     };
     if (!HoldsFrame(source, picture.size))
         return false;
-    // It reconstructs whole macroblocks, whose last rows must not run into the chroma.
+    // The engine reconstructs whole macroblocks, whose last rows must not run into the chroma.
     return !picture.IsPacked() ||
            (source.GetRow(source.uPlane) >= picture.size.GetHeight() &&
                isLikeSource(picture.reconstructed) &&
@@ -59,7 +59,7 @@ HRESULT CEncoder::Initialize() {
     isCounted_ = result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder);
     context_.device.encoderCount += isCounted_;
     // Of the client's surfaces only source pictures are waited for. The engine may still write into
-    // others when they are destroyed, so none may serve as a new one at once.
+    // others when they are destroyed, so none of them may serve as a new surface at once.
     if (result >= 0)
         context_.device.GetDevice().GetResourceCache()->SwitchOff();
     return result;
@@ -205,11 +205,13 @@ HRESULT CEncoder::Search(const SEncodePicture& picture) {
 }
 
 HRESULT CEncoder::Pack(const SEncodePicture& picture) {
-    // Within one request, signals before its own are those of requests that failed.
+    // Within one request, signals before its own are those of requests that failed, so all are
+    // waited for.
     HRESULT result = context_.turns.WaitForSearched(picture.IsSearched());
     if (result >= 0)
         result = packer_.Pack(*codec_, picture);
-    // Each does, which also keeps the kernels from getting around the ring of macroblock data.
+    // Every picture signals, which also keeps the kernels from getting around the ring of
+    // macroblock data.
     if (result >= 0)
         result = context_.turns.SignalPacked();
     if (result >= 0)

@@ -40,8 +40,9 @@ private:
     // Lets each engine that reads the source wait for those who write it, and the kernels for all
     // that they search.
     bool WaitForSurfaces(const SEncodePicture& picture);
-    // A caller that searches by itself looks for the next pictures in this one. Where another
-    // surface stands in for the reconstructed picture, it gets a copy.
+    // Whether the caller's surface must get a copy of the reconstructed picture: another surface
+    // stands in for it, and a caller that searches by itself looks for the next pictures in its
+    // own.
     bool OwesReconstructed(const SEncodePicture& picture) const;
     HRESULT Search(const SEncodePicture& picture);
     HRESULT Pack(const SEncodePicture& picture);

@@ -16,7 +16,7 @@ uint32_t ReadSetting(const char* name) {
     return MediaOs_ReadRegistryDword(name, 1, kUserKey | kMachineKey);
 }
 
-// Only its lowest byte counts.
+// Only the lowest byte of a switch counts.
 bool ReadSwitch(const char* name) {
     return uint8_t(ReadSetting(name));
 }
@@ -34,7 +34,7 @@ std::optional<EEncodeMode> ChooseMode(
     return packs ? std::optional(EEncodeMode::PackOnly) : std::nullopt;
 }
 
-// None where the encoder has no commands for the adapter.
+// Answers None where the encoder has no commands for the adapter.
 EEncodeProductClass ClassifyProduct(const SAdapterInfo& adapter) {
     const auto of = [&](uint32_t generation, EEncodeProductClass productClass) {
         return adapter.GetGeneration() == generation ? productClass : EEncodeProductClass::None;

@@ -10,7 +10,7 @@ namespace Media {
 
 class CMediaDevice;
 
-// The numbers of these two go into the workload tag and the registry's report.
+// The numbers of codec and mode go into the workload tag and the registry's report.
 enum class EEncodeCodec : uint32_t { Avc = 1, Mpeg2 };
 enum class EEncodeMode : uint32_t {
     SearchOnly = 1,
@@ -36,7 +36,7 @@ constexpr uint32_t RoundUpToPage(uint32_t bytes) {
     return (bytes + 0xFFF) & ~0xFFFu;
 }
 
-// Those of a stage that the encoder lacks are off.
+// The settings of a stage that the encoder lacks are off.
 struct SEncodeSettings {
     bool allowsMediaReset = false;
     bool panicsOnOverflow = false;
@@ -56,7 +56,8 @@ struct SEncoderSetup {
     bool Packs() const { return mode != EEncodeMode::SearchOnly; }
     bool IsAvc() const { return codec == EEncodeCodec::Avc; }
 
-    // An interlaced sequence has an even number of rows, so buffers have room for that.
+    // An interlaced sequence has an even number of rows of macroblocks, so buffers have room for
+    // that.
     uint32_t GetEvenRows() const { return (heightInMbs + 1) & ~1u; }
     // The macroblock data begins with 64 bytes for each macroblock; AVC's vectors follow.
     uint32_t GetMacroblockCodeSize() const;
@@ -68,7 +69,7 @@ struct SEncoderSetup {
     MediaHwCaps caps;
     SEncodeSettings settings;
 
-    // No sequence has more macroblocks across or down.
+    // The largest size: no sequence has more macroblocks across or down.
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t widthInMbs = 0;

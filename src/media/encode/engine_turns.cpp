@@ -15,7 +15,8 @@ CEngineTurns::~CEngineTurns() {
 }
 
 HRESULT CEngineTurns::Initialize(uint32_t kernelSlot, uint32_t packingSlot) {
-    // A wait that makes room for the next signal may come to pass long after it.
+    // A wait that makes room for the next signal may come to pass long after it, so the semaphores
+    // have room for many signals.
     constexpr uint32_t kMostCount = 0xFFFF;
     searched_ = {device_.GetDevice().CreateSemaphore(kMostCount, 0), kernelSlot, packingSlot};
     packed_ = {device_.GetDevice().CreateSemaphore(kMostCount, 0), packingSlot, kernelSlot};

@@ -1,8 +1,8 @@
 // The two semaphores by which an encoder's kernels and its packing wait for each other. An encoder
-// that does only one of the two has none, and every call succeeds.
+// that does only one of the two has no semaphores, and every call succeeds.
 //
-// It counts the signals that nobody has waited for, so that no context waits for one that will
-// never come and no semaphore runs over.
+// This class counts the signals that nobody has waited for, so that no context waits for a signal
+// that will never come and no semaphore runs over.
 #pragma once
 
 #include <cstdint>
@@ -22,10 +22,10 @@ public:
     HRESULT Initialize(uint32_t kernelSlot, uint32_t packingSlot);
 
     HRESULT SignalSearched() { return Signal(searched_); }
-    // For the oldest picture that has been searched, or for all.
+    // Lets packing wait for the oldest picture that has been searched, or for all.
     HRESULT WaitForSearched(bool all) { return Wait(searched_, all ? kLimit : 1); }
     HRESULT SignalPacked() { return Signal(packed_); }
-    // The kernels' context waits for every picture whose packing has been signalled.
+    // Lets the kernels' context wait for every picture whose packing has been signalled.
     HRESULT WaitForPacked() { return Wait(packed_, kLimit); }
 
 private:

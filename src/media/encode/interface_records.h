@@ -15,7 +15,7 @@ struct SEncodeCreateParameters {
     static constexpr uint16_t kSearches = 1;
     static constexpr uint16_t kPacks = 2;
     static constexpr uint16_t kDoesBothAtOnce = 4;
-    // In the description's Reserved: pictures come in so many parts.
+    // Bits of the description's Reserved: pictures come in so many parts.
     static constexpr uint32_t kComesInParts = 0x80000000;
     static constexpr uint32_t kPartCountMask = 0xFFFF;
 
@@ -30,7 +30,7 @@ struct SEncodeCaps {
     uint32_t functions;
     uint32_t maxWidth;
     uint32_t maxHeight;
-    // In each direction that a picture is predicted from.
+    // The most references in each direction that a picture is predicted from.
     uint8_t maxReferences;
     // The ids of parameter sets are below these.
     uint8_t sequenceIdCount;
@@ -39,7 +39,7 @@ struct SEncodeCaps {
 };
 static_assert(sizeof(SEncodeCaps) == 20);
 
-// Of DecodeExtensionExecute.
+// The functions of DecodeExtensionExecute.
 enum class EEncodeFunction : uint32_t {
     Search = 256,
     Pack = 257,
@@ -65,18 +65,19 @@ enum class EEncodeBuffer : uint32_t {
     ControlTables = 169,
     ControlInput = 170,
     ControlOutput = 171,
-    // Only as what a resource is bound to; its subresources are the references.
+    // Not the type of a request's buffer, but only a role that a resource is bound to; its
+    // subresources are the references.
     Reconstructed = 0x3231564E,
 };
 
 inline constexpr uint32_t kEncodeMatricesSize = 524;
 inline constexpr uint32_t kControlTableSize = 128;
 inline constexpr uint32_t kMostControlTables = 8;
-// For each macroblock.
+// Sizes for each macroblock.
 inline constexpr uint32_t kControlInputSize = 96;
 inline constexpr uint32_t kControlOutputSize = 48;
 
-// Of a buffer in video memory, `data` points at the index of its subresource.
+// For a buffer in video memory, `data` points at the index of its subresource.
 struct SEncodeBufferDescriptor {
     void* data;
     EEncodeBuffer type;
@@ -119,7 +120,7 @@ struct SEncodeBufferLists {
 static_assert(sizeof(SEncodeBufferLists) == 24);
 
 struct SEncodeControl {
-    // The caller steers the search of each macroblock, and gets the results.
+    // Whether the caller steers the search of each macroblock, and gets the results.
     static constexpr uint32_t kCallerControl = 1 << 20;
 
     uint32_t unused[3];
@@ -127,7 +128,7 @@ struct SEncodeControl {
 };
 static_assert(sizeof(SEncodeControl) == 16);
 
-// Where the macroblock data has one kind of record; in bytes.
+// Where the macroblock data has the records of one kind, in bytes.
 struct SMacroblockRecords {
     uint32_t size;
     uint32_t offset;

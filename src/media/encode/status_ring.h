@@ -44,28 +44,29 @@ public:
     HRESULT Initialize(CMediaDevice& device);
 
     const MediaOsResource& GetBuffer() const { return ring_.GetBuffer(); }
-    // In the buffer, of a member of the request's record: GetOffset(offsetof(...)).
+    // The offset in the buffer of a member of the request's record: GetOffset(offsetof(...)).
     uint32_t GetOffset(uint32_t member) const {
         return ring_.GetOffset(&ring_.GetRecord()) + member;
     }
     uint32_t GetKernelProgressOffset() const {
         return GetOffset(offsetof(SEncodeStatusRecord, kernelProgress));
     }
-    // What the request's last batch writes, and where.
+    // The tag that the request's last batch writes, and where it writes it.
     uint32_t GetTag() const { return ring_.GetTag(); }
     uint32_t GetTagOffset(EEncodeFunction function) const {
         return ring_.GetOffset(&GetReachedTag(function));
     }
 
-    // Before the request's first batch, and after its last. One that fails leaves no record.
+    // Begin is to be called before the request's first batch, and Commit after its last. A request
+    // that fails leaves no record.
     void Begin(const SEncodePicture& picture);
     void Commit() { ring_.Commit(); }
 
-    // The newest first. Those that are done are not told again.
+    // Reports on the newest requests first. Those that are done are not told again.
     void Query(std::span<uint8_t> reports, SChecks checks);
 
 private:
-    // The render engine writes eight bytes.
+    // The render engine writes eight bytes for its tag, so an unused word follows.
     struct SMemory {
         uint32_t packedTag;
         uint32_t unused;

@@ -13,7 +13,8 @@ std::unique_ptr<MediaHwContext> MediaHwContext::Create(
     CMediaDevice& device, const MediaHwInitParams& params) {
     SMediaHwSettings settings;
     settings.heap.mediaStateCount = params.mediaStateCount;
-    // Eight layers, a second field and the target may have three planes each.
+    // Eight layers, a second field and the target may have three planes each, so every entry may
+    // need a slot.
     settings.surfaces.slots = settings.surfaces.entries;
     std::unique_ptr<MediaHwContext> context(new MediaHwContext(device));
     if (!context || context->os_.Initialize() < 0 || context->hw_.Initialize(settings) < 0 ||

@@ -15,7 +15,7 @@ class MediaRenderState;
 
 class MediaHwContext : public CMediaObject {
 public:
-    // Null for a generation that it doesn't know, without a sound kernel file, or without memory.
+    // Null for an unknown generation, without a sound kernel file, and when memory ran out.
     static std::unique_ptr<MediaHwContext> Create(
         CMediaDevice& device, const MediaHwInitParams& params = {});
     ~MediaHwContext();
@@ -27,13 +27,14 @@ public:
 
     // E_FAIL where the adapter detects no film.
     HRESULT GetFilmModeResult(SFilmModeResult& result) const;
-    // Frames that the deinterlacer has seen count from 0. E_FAIL for one not among the last 64.
+    // `frame` counts the frames that the deinterlacer has seen, from 0 on. E_FAIL for a frame that
+    // is not among the last 64.
     HRESULT GetFrameStatistics(uint32_t frame, SFrameStatistics& statistics);
     uint32_t GetLastStatisticsId() const; // No caller reaches this.
-    // Of the blts that had a status id and are not yet reported as done, the newest first.
+    // Tells of the blts that had a status id and are not yet reported as done, the newest first.
     void QueryRenderStatus(std::span<SRenderStatus> entries);
 
-    // NV12. It lasts until another size is asked for.
+    // An NV12 surface that lasts until another size is asked for.
     HRESULT GetScratchSurface(uint32_t width, uint32_t height, MediaOsSurface& surface);
     MediaHwInterface& GetHwInterface() { return hw_; }
 

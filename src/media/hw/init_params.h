@@ -10,7 +10,7 @@ class IPluginStage;
 class MediaHwInterface;
 
 struct MediaHwInitParams {
-    // Of `veboxKernels`: the steps that a kernel takes in place of the CPU.
+    // Bits of `veboxKernels`: the steps that a kernel takes in place of the CPU.
     static constexpr uint32_t kKernelCopiesTables = 1;
     static constexpr uint32_t kKernelReadsStatistics = 4;
 

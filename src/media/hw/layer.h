@@ -36,7 +36,7 @@ constexpr bool IsOddField(EFrameKind kind) {
     return kind == EFrameKind::SingleOddField || kind == EFrameKind::EvenFirstOddField ||
            kind == EFrameKind::OddFirstOddField;
 }
-// The second of its frame.
+// Whether the field is the second of its frame.
 constexpr bool IsLaterField(EFrameKind kind) {
     return kind == EFrameKind::EvenFirstOddField || kind == EFrameKind::OddFirstEvenField;
 }
@@ -96,13 +96,13 @@ struct SLayerViews {
     EViewLayout layout = EViewLayout::None;
     bool isFirstHalfFirstView = false;
     bool showsFirstHalf = false; // where the target has one view
-    uint32_t view = 0;           // of a layer that holds one
+    uint32_t view = 0;           // the view that a layer with a single view holds
 };
 
 struct VpLayer : SMediaSurface {
     using SMediaSurface::SMediaSurface;
 
-    // The same layer in other memory.
+    // Puts the same layer into other memory.
     void SetMemory(const MediaOsSurface& surface) { MediaOsSurface::operator=(surface); }
 
     ELayerKind kind = ELayerKind::None;
@@ -140,7 +140,7 @@ struct SBackground {
 
 // Shows half of the target without some features.
 struct SSplitScreen {
-    // Where they are off.
+    // The half where the features are off.
     enum class EPosition : uint32_t { None, Left, Right, Top, Bottom };
     enum EFeature : uint32_t {
         kAdaptiveContrast = 1 << 0,
@@ -163,16 +163,16 @@ struct SFrameRateRequest {
     uint32_t inputFrame = 0;
 };
 
-// Who asks; the batches are tagged with it.
+// Who asks for a blt; its batches are tagged with this.
 enum class ERenderClient : uint32_t { None, VideoProcess = 2, SubDevice, HighDefinition, Variant };
 
 struct VpRenderParams {
     static constexpr uint32_t kLayerCount = 17;
 
-    // From the bottom up, with gaps or without.
+    // The layers from the bottom up, with gaps or without.
     std::array<std::optional<VpLayer>, kLayerCount> layers;
     VpLayer target;
-    // The picture goes through one of this size, and loses its detail.
+    // With a size, the picture goes through a surface of that size, and loses its detail.
     std::optional<SSurfaceSize> constriction;
     std::optional<SBackground> background;
     std::optional<float> targetAlpha;
@@ -182,7 +182,7 @@ struct VpRenderParams {
     bool isLargeFrame = false;
     bool hasTwoViews = false;
     ERenderClient client = ERenderClient::None;
-    // Under which QueryRenderStatus will tell of this blt.
+    // The id under which QueryRenderStatus will tell of this blt.
     std::optional<uint32_t> statusId;
 };
 

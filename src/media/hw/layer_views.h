@@ -5,7 +5,8 @@
 
 namespace Media {
 
-// Narrows the source rectangle. False for a layer that isn't in this view.
+// Narrows the layer's source rectangle to what the view shows. False for a layer that isn't in this
+// view.
 inline bool SelectView(VpLayer& layer, bool hasTwoViews, uint32_t view) {
     const SLayerViews& views = layer.views;
     if (hasTwoViews && !views.isStereo)

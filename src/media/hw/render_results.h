@@ -34,11 +34,11 @@ using FieldStatistics = std::array<uint32_t, 11>;
 
 struct SFrameStatistics {
     bool hasValues = false;
-    FieldStatistics values{}; // for each pixel
+    FieldStatistics values{}; // divided by the count of pixels
     EFrameKind frameKind = EFrameKind::Progressive;
 };
 
-// As the GPU writes it and the client reads it.
+// The status of a blt as the GPU writes it and the client reads it.
 struct SRenderStatus {
     enum class EState : uint32_t { Done, Pending, NotSubmitted };
 

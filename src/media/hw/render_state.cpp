@@ -61,7 +61,7 @@ HRESULT MediaRenderState::RenderView(
     if (request.hasTwoViews)
         request.target.SelectSlice(0, view + 1);
     externalTables_ = nullptr;
-    // The stages have one output each, and one history.
+    // The filter stages have one output each, and one history, so two views can't both be filtered.
     bool mayFilter = !request.hasTwoViews;
     for (std::optional<VpLayer>& layer : request.layers) {
         if (!layer || !layer->IsLive() || !SelectView(*layer, request.hasTwoViews, view) ||
@@ -116,7 +116,8 @@ void MediaRenderState::Filter(
     results_ = results;
 }
 
-// The frame that the converter takes in lies ahead of the one that is shown: that one is filtered.
+// The frame that the converter takes in lies ahead of the one that is shown. It is the frame ahead
+// that goes through the other filters.
 void MediaRenderState::ConvertFrameRate(
     VpLayer& layer, const VpRenderParams& request, MediaHwDndiRenderer& dndi) {
     SFrameRateRequest frameRate = *request.frameRate;

@@ -8,7 +8,8 @@ namespace {
 
 using EPosition = SSplitScreen::EPosition;
 
-// Answers the half with all features, and leaves the other in `plain`.
+// Halves the rectangle `plain`: answers the half with all features, and leaves the other in
+// `plain`.
 RECT Split(RECT& plain, EPosition position, bool keepsBlocksWhole) {
     RECT full = plain;
     int64_t x = (int64_t{plain.left} + plain.right) >> 1;
@@ -28,7 +29,7 @@ RECT Split(RECT& plain, EPosition position, bool keepsBlocksWhole) {
     return full;
 }
 
-// True when one of them was on.
+// Switches off these features of the layer. True when one of them was on.
 bool SwitchOff(VpLayer& layer, uint32_t features) {
     bool hasChanged = false;
     const auto clear = [&](uint32_t feature, auto& setting) {

@@ -13,8 +13,8 @@ class CAllocationList {
 public:
     static constexpr uint32_t kCapacity = 256;
 
-    // The index, the same again for the same allocation. -1 for no allocation, and when the list
-    // has `limit` entries.
+    // Answers the allocation's index in the list, which stays the same when it is added again. -1
+    // for no allocation, and when the list has `limit` entries.
     int32_t Add(D3DKMT_HANDLE allocation, bool isWritten, uint32_t limit) {
         uint32_t index = 1;
         while (index < count_ && entries_[index].allocation != allocation)

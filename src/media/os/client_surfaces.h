@@ -16,13 +16,13 @@
 
 namespace Media {
 
-// What the client sees. It may clear or rename an entry by its key. Nothing else that it writes
-// here is read.
+// The table as the client sees it. The client may clear or rename an entry by changing its key.
+// Nothing else that it writes here is read.
 struct VpSurfaceTable {
     static constexpr uint32_t kMostEntries = 256;
 
     struct SEntry {
-        uint64_t key; // 0 in a free one
+        uint64_t key; // 0 in a free entry
         HANDLE resource;
         uint32_t subresource;
     };
@@ -51,17 +51,18 @@ static_assert(sizeof(VpRegistration) == 40);
 // The surfaces of one sub-device's client. It forgets those that are destroyed.
 class CClientSurfaces final : CResourceObserver {
 public:
-    // Of at most VpSurfaceTable::kMostEntries.
+    // `capacity` is at most VpSurfaceTable::kMostEntries.
     CClientSurfaces(CMediaDevice& device, uint32_t capacity)
         : CResourceObserver(device), device_(device), capacity_(capacity), table_{capacity} {}
 
-    // It does not move.
+    // The table stays at this address as long as the object lives.
     const VpSurfaceTable* GetTable() const { return &table_; }
-    // Not live when there is none.
+    // Both answer a surface that is not live when there is no such entry.
     MediaOsSurface Find(uint64_t key) const;
     MediaOsSurface GetAt(uint32_t index) const;
 
-    // False when all entries are taken, and for a request that makes no sense.
+    // Carries out one request for a surface. False when all entries are taken, and for a request
+    // that makes no sense.
     bool VpPrivateData_Update(
         VpRegistration::SRequest& request, HANDLE resource, uint32_t subresource);
 
@@ -70,7 +71,7 @@ private:
         return table == &table_ ? this : nullptr;
     }
     void ForgetResource(const D3d::D3DRESOURCE& resource) override;
-    // The first with this key, or the capacity.
+    // The index of the first entry with this key, or the capacity.
     uint32_t FindEntry(uint64_t key) const;
     void SetEntry(uint32_t index, const VpSurfaceTable::SEntry& entry) {
         surfaces_[index] = {entry.resource, entry.subresource};
@@ -85,12 +86,12 @@ private:
     CMediaDevice& device_;
     const uint32_t capacity_;
     VpSurfaceTable table_;
-    // What the runtime has named, by entry.
+    // The surface of each entry as the runtime named it, out of the client's reach.
     std::array<SSurface, VpSurfaceTable::kMostEntries> surfaces_{};
 };
 
-// A blt to the registration device. Its target time is the address of a VpRegistration, whose table
-// must be that of a sub-device which is open.
+// Handles a blt to the registration device. The blt's target time is the address of a
+// VpRegistration, whose table must be that of a sub-device which is open.
 HRESULT VpPrivateData_RegisterBlt(
     CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt, const MediaOsResource& target);
 

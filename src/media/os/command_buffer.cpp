@@ -13,7 +13,7 @@ using V6HDL::MediaCommandBufferHeader;
 
 constexpr uint32_t kMediaListLimit = 64;
 constexpr uint32_t kProductWithRepeatedTail = 13;
-// From generation 7.5 on a batch is a whole number of these bytes.
+// From generation 7.5 on a batch's size is a multiple of this, in bytes.
 constexpr uint32_t kBatchAlignment = 16;
 
 } // namespace

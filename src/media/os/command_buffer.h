@@ -30,8 +30,8 @@ struct SBatchFlags {
 
 class CCommandBuffer : public V6HDL::CCommandWriter {
 public:
-    // Goes on behind what an earlier writer has kept. The renderers that work without a hardware
-    // context are the client VideoProcessing, on the main slot.
+    // The writer begins behind what an earlier one has kept in the buffer. The renderers that work
+    // without a hardware context write on the main slot, as the client VideoProcessing.
     CCommandBuffer(CMediaDevice& device, uint32_t slot,
         D3d::ECommandBufferClient client = D3d::ECommandBufferClient::Media);
     CCommandBuffer(const CCommandBuffer&) = delete;
@@ -40,14 +40,15 @@ public:
     CMediaDevice& GetDevice() const { return device_; }
     bool IsEmpty() const { return GetOffset() == 0; }
 
-    // Into an empty buffer. `tailSize` bytes at its end stay free of commands.
+    // Begins a batch in an empty buffer. `tailSize` bytes at the buffer's end stay free of
+    // commands.
     bool WriteHeader(uint32_t tailSize = 0, SBatchFlags flags = {});
     bool ReserveTail(uint32_t size);
     std::span<uint8_t> GetTail() const;
-    // As patch entries count.
+    // The tail's offset in the buffer, in bytes, as patch entries count.
     uint32_t GetTailOffset() const { return Fits() ? GetTail().data() - buffer_.data() : 0; }
 
-    // The index in the batch's allocation list, or 0 after a failure.
+    // Both answer the index in the batch's allocation list, or 0 after a failure.
     uint32_t AddAllocation(D3DKMT_HANDLE allocation, bool isWritten);
     uint32_t AddResource(const MediaOsResource& resource, bool isWritten) {
         return AddAllocation(resource.GetAllocationHandle(), isWritten);
@@ -60,10 +61,11 @@ public:
     // Leaves what was written in the buffer for the next writer. False after a failure, which drops
     // all that this writer wrote.
     bool Keep();
-    // E_FAIL when the writer has failed or the runtime refuses. Either way the writer begins anew
-    // on an empty buffer with an empty list. `request` asks for larger buffers from then on.
+    // Answers E_FAIL when the writer has failed or the runtime refuses. Either way the writer
+    // begins anew on an empty buffer with an empty list. `request` asks for larger buffers from
+    // then on.
     HRESULT Submit(const D3d::SBufferSizes& request = {});
-    // Also drops what earlier writers have kept.
+    // Drops what this writer has written and what earlier ones have kept.
     void Discard();
 
 private:

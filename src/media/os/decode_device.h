@@ -19,7 +19,7 @@ public:
 
     virtual ~IDecodeDevice() = default;
 
-    // Once, before it is deleted; the result of DestroyDecodeDevice.
+    // Called once, before the object is deleted. Its result is that of DestroyDecodeDevice.
     virtual HRESULT Close() { return S_OK; }
     virtual HRESULT SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET&) { return S_OK; }
     virtual HRESULT BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) { return S_OK; }
@@ -28,13 +28,14 @@ public:
     virtual HRESULT ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE&) { return S_OK; }
 };
 
-// Empty for a block that is missing.
+// The block's bytes; empty when the block or its data is missing.
 inline std::span<uint8_t> GetBytes(const DXVADDI_PRIVATEDATA* block) {
     return block && block->pData ? std::span(static_cast<uint8_t*>(block->pData), block->DataSize)
                                  : std::span<uint8_t>();
 }
 
-// A client's record may lie at any address. Both are false, and do nothing, when it doesn't fit.
+// A client's record may lie at any address, so it is copied. ReadRecord and WriteRecord are false,
+// and do nothing, when the record doesn't fit.
 template <class Record>
 bool ReadRecord(std::span<const uint8_t> bytes, Record& record) {
     return bytes.size() >= sizeof record && std::memcpy(&record, bytes.data(), sizeof record);

@@ -59,7 +59,8 @@ inline constexpr GUID kAvcVldVariantGuid = {
 inline constexpr GUID kJpegGuid = {
     0x91CD2D6E, 0x897B, 0x4FA1, {0xB0, 0xD7, 0x51, 0xDC, 0x88, 0x01, 0x0E, 0x0A}};
 
-// No decoders: the list of largest pictures, and the hub through which sub-devices are opened.
+// These stand for no decoder, but for the list of largest pictures, and for the hub through which
+// sub-devices are opened.
 inline constexpr GUID kResolutionListGuid = {
     0x49761BEC, 0x4B63, 0x4349, {0xA5, 0xFF, 0x87, 0xFF, 0xDF, 0x08, 0x84, 0x66}};
 inline constexpr GUID kSubDeviceHubGuid = {

@@ -34,7 +34,7 @@ constexpr uint64_t GetIndexSize(uint64_t kernelCount) {
     return Aligned(kernelCount * sizeof(uint32_t)) + CKernelTable::kKernelAlignment;
 }
 
-// Nothing may follow the payload, for nothing vouches for it.
+// Refuses a file with bytes behind the signed payload, for no signature vouches for them.
 std::span<const uint8_t> OpenSignedTable(std::span<const uint8_t> file) {
     const auto payload = crypto::OpenSignedBlob(file);
     const bool isWhole =

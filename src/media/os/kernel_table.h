@@ -20,20 +20,22 @@ public:
     static constexpr uint32_t kPackedKernelCount = 162;
     static constexpr uint32_t kKernelAlignment = 64;
 
-    // Null for an index that has none.
+    // Null for an index that has no file of this kind.
     static const char* GetFileName(EKernelTableIndex index, EKernelTableKind kind);
     static bool IsSigned(EKernelTableIndex index, EKernelTableKind kind) {
         return kind == EKernelTableKind::Plain && index >= EKernelTableIndex::Vorn7;
     }
 
-    // False, and without kernels, for a file that is missing, cut or not signed as it must be.
+    // Reads the file. False, and without kernels, when the file is missing, cut or not signed as it
+    // must be.
     bool Open(EKernelTableIndex index, EKernelTableKind kind);
 
-    // Empty for a number that the table doesn't have, such as -1, and for one that it lies about.
+    // The kernel's code. Empty for a number that the table doesn't have, such as -1, and for a
+    // kernel that would lie outside the file.
     std::span<const uint8_t> GetKernel(uint32_t kernel) const;
-    // The room for these kernels, each aligned, with a word of index for each.
+    // The bytes that these kernels take together: each is aligned, and has a word in an index.
     uint64_t GetKernelSetSize(std::span<const uint32_t> kernels) const; // No caller reaches this.
-    // The same for the first `count` kernels.
+    // The bytes that the first `count` kernels take, likewise with an index.
     uint64_t GetLeadingKernelsSize(uint32_t count) const; // No caller reaches this.
 
 private:

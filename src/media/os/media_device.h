@@ -18,19 +18,21 @@
 
 namespace Media {
 
-// What the device's GPU contexts are for, beside the main one. Each is made by its first user.
+// The slots of the device's GPU contexts, beside the main one. Each context is made by its first
+// user.
 inline constexpr uint32_t kVideoSlot = 1;
 inline constexpr uint32_t kVeboxSlot = 5;
-// The engines that they run on.
+// The engines that GPU contexts run on.
 inline constexpr uint32_t kVideoEngine = 1;
 inline constexpr uint32_t kCopyEngine = 2;
 inline constexpr uint32_t kVeboxEngine = 3;
 
-// Who keeps pointers to the application's surfaces registers, and hears when one is destroyed.
+// Whoever keeps pointers to the application's surfaces derives from this, and hears when a surface
+// is destroyed.
 class CResourceObserver {
 public:
     virtual void ForgetResource(const D3d::D3DRESOURCE& resource) = 0;
-    // Itself, when it is the one whose client sees this table.
+    // Answers the observer itself when it is the CClientSurfaces whose client sees this table.
     virtual class CClientSurfaces* FindClientSurfaces(const struct VpSurfaceTable*) {
         return nullptr;
     }
@@ -44,14 +46,15 @@ private:
     friend class CMediaDevice;
 
     CResourceObserver* next_;
-    CResourceObserver** link_; // the pointer to this one
+    CResourceObserver** link_; // the list's pointer to this observer
 };
 
 class CMediaDevice final : public D3d::IDeviceGuest, public CMediaObject {
 public:
     static constexpr uint32_t kStatusSlotCount = 3;
 
-    // Where the kernel-mode driver tells of finished batches, as it has answered for each slot.
+    // The addresses at which the kernel-mode driver tells of finished batches, as it has answered
+    // for each slot.
     struct SStatusSlots {
         std::array<uint64_t, kStatusSlotCount> addresses{};
         std::array<uint32_t, 3> sharedWords{};
@@ -59,7 +62,8 @@ public:
 
     // Null for a null handle, and when memory ran out.
     static CMediaDevice* FromHandle(HANDLE device);
-    // Instead of the first FromHandle. The block outlives the device.
+    // Makes the media device with an adapter block of the caller's choosing. It must come before
+    // the first FromHandle, and the block must outlive the device.
     static CMediaDevice* Attach(D3d::LH_D3DDEVICE& device, const SAdapterInfo& adapter);
     ~CMediaDevice() override;
 
@@ -70,35 +74,38 @@ public:
 
     // ---- GPU contexts, by slot. D3d::kMainSlot is always there.
 
-    // Counts its users: the context is made for the first and destroyed after the last.
+    // Each slot counts its users: its context is made for the first and destroyed after the last.
     HRESULT CreateGpuContext(uint32_t slot, uint32_t engine);
     HRESULT DestroyGpuContext(uint32_t slot);
-    // Null for a slot that has none.
+    // Null for a slot that has no context.
     D3d::SGpuContext* GetGpuContext(uint32_t slot) const;
-    // Of the batch that is being written for the slot.
+    // The allocations of the batch that is being written for the slot.
     CAllocationList& GetAllocationList(uint32_t slot) { return lists_[slot]; }
 
-    // Before the slot's context is given work that reads or writes a surface: lets the GPU wait for
-    // whoever else uses it. False when the runtime refuses; the work must then not be submitted.
+    // To be called before the slot's context is given work that reads or writes a surface: lets the
+    // GPU wait for whoever else uses the surface. False when the runtime refuses; the work must
+    // then not be submitted.
     [[nodiscard]] bool WaitForResources(
         uint32_t slot, const struct MediaOsResource& surface, D3d::EGpuUse use);
 
-    // Null unless the address is that of a table of a sub-device that is open; it comes from
-    // outside, and is never followed.
+    // Finds the open sub-device whose client sees this table; null when there is none. The address
+    // comes from outside, so it is compared and never followed.
     CClientSurfaces* FindClientSurfaces(const VpSurfaceTable* table) const;
 
     // ---- What the media devices share
 
     V6HDL::MediaWorkloadTag workloadTag;
     SStatusSlots statusSlots;
-    // 0, 1 or 2: set through the policy device, and taken by the next video processor.
+    // The processing mode, 0 to 2, that was set through the policy device. The next video processor
+    // takes it.
     uint32_t pendingProcessingMode = 0;
-    // 1 or 2: which kernels the renderers use.
+    // Which kernels the renderers use, 1 or 2.
     uint32_t rendererKernelMode = 1;
-    // Of the open ones, on an adapter with NoDecodeLockWithEncoder.
+    // How many encoders are open, on an adapter with NoDecodeLockWithEncoder.
     uint32_t encoderCount = 0;
 
-    // Each answers -1 when there is none. The first hands out each number once; the second lends.
+    // Numbers of status slots, or -1 when none is left. NextSlotNumber hands out each number once;
+    // AcquireSlotNumber lends one until it is released.
     int32_t NextSlotNumber();
     int32_t AcquireSlotNumber();
     void ReleaseSlotNumber(int32_t number);

@@ -21,7 +21,8 @@ enum class EMediaEscape : uint32_t {
     StatusSlot = 14,
 };
 
-// Each function has fields of its own; the answer comes in the same bytes.
+// A request to the kernel-mode driver, whose answer comes in the same bytes. Each function has
+// fields of its own.
 struct MediaEscapePacket {
     explicit MediaEscapePacket(EMediaEscape which) : function(which) {}
 
@@ -49,10 +50,10 @@ TESK_LAYOUT(MediaEscapePacket, 184, (function, 16), (isStarted, 20), (codecFamil
 HRESULT MediaOs_SendEscape(
     CMediaDevice& device, MediaEscapePacket& packet, HANDLE gpuContext = nullptr);
 
-// Video processors send family and level 0. S_OK, or D3DERR_DEVICEREMOVED.
+// Answers S_OK or D3DERR_DEVICEREMOVED. Video processors send family and level 0.
 HRESULT MediaOs_NotifyDecodeState(
     CMediaDevice& device, bool isStarted, uint32_t codecFamily, uint32_t decodeLevel);
-// Answers what came back, or the value itself when the escape failed.
+// Sends the value, and answers the one that came back, or the value itself when the escape failed.
 uint32_t MediaOs_MediaEscapeDword(CMediaDevice& device, EMediaEscape function, uint32_t value);
 
 enum class EXvyccOutput : uint32_t { Off, Bt601, Bt709 };

@@ -15,7 +15,8 @@ struct SFormatRow {
     uint32_t bitsPerPixel;
 };
 
-// Searched from the top, in both directions.
+// Both directions search the table from the top, so the first of several rows with the same format
+// counts.
 constexpr SFormatRow kFormats[] = {
     {A8R8G8B8, D3DDDIFMT_A8R8G8B8, 32},
     {X8R8G8B8, D3DDDIFMT_X8R8G8B8, 32},

@@ -9,7 +9,7 @@ namespace Media {
 
 enum class EMediaFormat : int32_t {
     Invalid = -9,
-    // Classes, which stand for each format of their kind.
+    // Classes of formats: each stands for every format of its kind.
     AnyRgb32 = -7,
     AnyRgb = -6,
     AnyPackedYuv = -5,
@@ -56,15 +56,15 @@ enum class EMediaFormat : int32_t {
     Buffer2D = 38,
 };
 
-// Invalid for one that the media side doesn't know.
+// Invalid for a format that the media side doesn't know.
 EMediaFormat MediaOs_ConvertFourccToFormat(D3DDDIFORMAT format);
-// D3DDDIFMT_UNKNOWN where there is none.
+// D3DDDIFMT_UNKNOWN where the runtime has no such format.
 D3DDDIFORMAT MediaOs_ConvertFormatToFourcc(EMediaFormat format);
-// 0 where it is not known.
+// 0 for a format whose depth is not known.
 uint32_t MediaOs_GetFormatBitsPerPixel(EMediaFormat format);
 
-// The renderers' pair. It knows the YUV layouts but AYUV; code 0 stands for RGB of that depth.
-// No caller reaches this.
+// The renderers' conversions from and to a FourCC know the YUV layouts but AYUV. Code 0 stands for
+// RGB of the given depth. No caller reaches this.
 EMediaFormat MediaHw_ConvertFourccToSurfaceFormat(uint32_t fourcc, uint32_t bitsPerPixel);
 uint32_t MediaHw_ConvertSurfaceFormatToFourcc(EMediaFormat format); // No caller reaches this.
 

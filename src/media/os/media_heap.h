@@ -1,4 +1,4 @@
-// The memory of the media side: always zero-filled, and null when there is none.
+// The memory of the media side: always zero-filled, and null when memory ran out.
 #pragma once
 
 #include <cstddef>
@@ -18,8 +18,8 @@ inline void MediaOs_FreeMemory(void* block) {
     FreeMemory(block);
 }
 
-// The base of what is made with `new`, which answers null when memory ran out. A std::unique_ptr
-// may hold it.
+// The base of classes whose objects are made with `new`, which answers null when memory ran out. A
+// std::unique_ptr may hold such an object.
 struct CMediaObject {
     static void* operator new(size_t size) noexcept { return MediaOs_AllocMemory(size); }
     static void operator delete(void* object) noexcept { MediaOs_FreeMemory(object); }
@@ -39,7 +39,7 @@ public:
     }
     ~CHeapArray() { MediaOs_FreeMemory(values_.data()); }
 
-    // Drops what it held and takes so many zeroed values. False, and empty, when memory ran out.
+    // Drops the old values and takes `count` zeroed ones. False, and empty, when memory ran out.
     bool Allocate(uint32_t count) {
         *this = {};
         if (void* block = count ? MediaOs_AllocMemory(uint64_t{count} * sizeof(Value)) : nullptr)

@@ -55,7 +55,7 @@ bool MediaSettingsWatch::Read() {
     watch_.Arm({HKEY_CURRENT_USER, kMediaSettingsPath});
     const BOOL detectedFilm = settings_.EnableFMD;
     for (const SSetting& setting : kSettings) {
-        // Floats too are stored as the bits of a number.
+        // A float setting, too, is stored as a number, which has the float's bits.
         uint32_t bits = 0;
         if (watch_.GetKey().Query(setting.name, bits) == ERROR_SUCCESS)
             std::memcpy(

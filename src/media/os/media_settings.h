@@ -9,7 +9,8 @@ namespace Media {
 
 inline constexpr char kMediaSettingsPath[] = "Software\\Tavrik\\Display\\zunopnx\\Media";
 
-// Named as the registry names them. Nobody has checked the numbers: a float may be anything.
+// The members are named as the registry names them. Nobody has checked the numbers: a float may be
+// anything.
 struct MediaSettings {
     BOOL ProcAmpApplyAlways = FALSE;
     float ProcAmpBrightness = 0;
@@ -46,8 +47,8 @@ class MediaSettingsWatch {
 public:
     MediaSettingsWatch() { watch_.Signal(); }
 
-    // Before each frame. True when the settings were read anew: what was derived from them is
-    // stale.
+    // To be called before each frame. True when the settings were read anew: what was derived from
+    // them is stale.
     bool Poll() { return watch_.IsSignalled() && Read(); }
 
     // The owner may put its own values in, which hold until the registry has others.

@@ -16,20 +16,22 @@ public:
     MediaOsInterface(const MediaOsInterface&) = delete;
     ~MediaOsInterface();
 
-    // Generation 7.5 gets the context of its enhancement engine; 6 and 7 learn of a status slot.
+    // On generation 7.5 makes the GPU context of the enhancement engine; on 6 and 7 asks the
+    // kernel-mode driver for a status slot.
     HRESULT Initialize();
 
     CMediaDevice& GetDevice() const { return device_; }
-    // 3 from Windows 7 on, 2 before.
+    // 3 from Windows 7 on, 2 on older systems.
     uint32_t GetOsVersionClass() const { return osVersionClass_; }
 
     void SelectGpuContext(uint32_t slot) { selectedSlot_ = slot; }
     uint32_t GetSelectedSlot() const { return selectedSlot_; }
     CCommandBuffer GetCommandBuffer() const { return {device_, selectedSlot_}; }
 
-    // Into the workload tag. Kinds without a family of their own keep the one that stands.
+    // Writes the value and the kind's workload family into the workload tag. A kind without a
+    // family leaves the tag's as it is.
     void SetStatusWord(uint32_t kind, uint32_t value);
-    // Of CMediaDevice::statusSlots, taken on first use; -1 when all are taken.
+    // The client's index into CMediaDevice::statusSlots, taken on first use; -1 when all are taken.
     int32_t GetMediaSlot();
 
 private:

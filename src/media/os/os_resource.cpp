@@ -44,7 +44,7 @@ SarqResCreateParams DescribeBuffer(uint32_t size) {
     return description;
 }
 
-// Laid out, and null for a format that has no linear layout.
+// The layout of a linear surface; null for a format that has none.
 CLayout LayOutLinear(EMediaFormat format, uint32_t width, uint32_t height, void* memory = nullptr,
     uint32_t memorySize = 0) {
     constexpr EMediaFormat kPacked[] = {A8R8G8B8, X8R8G8B8, R32F, YUY2, UYVY, P8, A8};
@@ -65,7 +65,7 @@ CLayout LayOutLinear(EMediaFormat format, uint32_t width, uint32_t height, void*
     return CLayout(SarqResCreate(&description));
 }
 
-// Where the memory manager finds the resource's subresource.
+// Completes a request with the resource's subresource, and asks the memory manager where that lies.
 SarqOffsetRequest Locate(
     const MediaOsResource& resource, const SarqResInfo& info, SarqOffsetRequest request) {
     if (const D3d::D3DSUBRESOURCE* part = resource.GetSubresource()) {
@@ -112,7 +112,7 @@ HRESULT ForEachRow(const MediaOsSurface& surface, uint32_t lockFlags, uint32_t b
     size_t packedSize, Copy copy) {
     const uint64_t rowSize = uint64_t{surface.width} * bitsPerPixel / 8;
     const uint64_t rows = uint64_t{surface.height} * surface.depth;
-    // Between the slices of a volume there may be rows that belong to none.
+    // Rows between the slices of a volume may belong to no slice, so each slice has its own start.
     SarqOffsetRequest place{};
     place.flags = SarqOffsetFlags::kLock;
     if (const SarqResInfo* info = surface.GetInfo())
@@ -156,7 +156,7 @@ D3DKMT_HANDLE MediaOsResource::GetAllocationHandle() const {
 uint32_t MediaOsResource::GetWriteCount() const {
     if (!resource)
         return 0;
-    // Draws are only marked when somebody asks.
+    // What draws have written only counts once their marks are flushed.
     if (D3d::LH_D3DCONTEXT* context = resource->GetDevice().GetContext())
         context->GetGpuUsage().FlushMarks();
     return GetSubresource()->GetAllocation().writeCount;
@@ -179,7 +179,8 @@ MediaOsSurface MediaOsSurface::FromHandle(
     Describe(surface, *surface.GetInfo(), frame);
     surface.width = surface.GetSubresource()->GetWidth();
     surface.height = surface.GetSubresource()->GetHeight();
-    // Surface states name the allocation alone, and the kernel-mode driver finds only chroma in it.
+    // Before generation 6 a surface state names only the allocation, and the kernel-mode driver
+    // finds only chroma in it: a surface further on in its allocation can't be told.
     const bool isFirstPart = surface.yPlane.offset == 0 && !surface.yPlane.IsInsideTile();
     if (device.GetGeneration() < Dovr3D::kGeneration6 && !isFirstPart)
         return {};

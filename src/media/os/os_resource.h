@@ -20,33 +20,33 @@ namespace Media {
 class CMediaDevice;
 
 struct MediaOsResource {
-    // Not live for a null handle or a subresource that doesn't exist.
+    // Answers a resource that is not live for a null handle or a subresource that doesn't exist.
     static MediaOsResource FromHandle(CMediaDevice& device, HANDLE resource, uint32_t subresource);
 
     bool IsLive() const { return resource || allocation; }
-    // Both are null for a bare allocation; the first also in system memory.
+    // Both are null for a bare allocation; GetInfo also for a resource in system memory.
     const SarqResInfo* GetInfo() const;
     D3d::D3DSUBRESOURCE* GetSubresource() const;
-    // 0 when it is not live or lies in the application's memory.
+    // 0 when the resource is not live or lies in the application's memory.
     D3DKMT_HANDLE GetAllocationHandle() const;
     uint32_t GetSize() const;
-    // Grows with each write that the driver knows of. 0 for a bare allocation.
+    // A count that grows with each write that the driver knows of. 0 for a bare allocation.
     uint32_t GetWriteCount() const;
 
     bool operator==(const MediaOsResource&) const = default;
 
     CMediaDevice* device = nullptr;
-    // A Direct3D resource,
+    // Either these name a Direct3D resource,
     D3d::D3DRESOURCE* resource = nullptr;
     uint32_t subresource = 0;
-    // or a bare allocation.
+    // or these a bare allocation.
     D3DKMT_HANDLE allocation = 0;
     uint32_t allocationSize = 0;
 };
 
 enum class ETiling : uint32_t { Linear, X, Y };
 
-// Where the GPU finds a plane: at the start of a tile, and from there.
+// Where the GPU finds a plane: `offset` leads to the start of a tile, x and y to the place in it.
 struct SPlaneOffset {
     bool IsInsideTile() const { return x || y; }
 
@@ -57,14 +57,14 @@ struct SPlaneOffset {
 
 // A subresource and its place in its allocation: that of its level, face and planes.
 struct MediaOsSurface : MediaOsResource {
-    // Not live for what is no surface in video memory. `frame` is 1 or 2 for a view of a stereo
-    // pair.
+    // Answers a surface that is not live for what is no surface in video memory. `frame` is 1 or 2
+    // for a view of a stereo pair.
     static MediaOsSurface FromHandle(
         CMediaDevice& device, HANDLE resource, uint32_t subresource, uint32_t frame = 0);
 
-    // Moves the planes to an element of an array.
+    // Points the planes to an element of an array.
     void SelectSlice(uint32_t slice, uint32_t frame = 0);
-    // How far behind the first plane another begins: the row, and the byte in it.
+    // How far a plane begins behind the first one: in rows, and in bytes of that row.
     struct SDistance {
         uint32_t row = 0;
         uint32_t byte = 0;
@@ -73,7 +73,7 @@ struct MediaOsSurface : MediaOsResource {
     uint32_t GetRow(const SPlaneOffset& plane) const { return GetDistance(plane).row; }
 
     EMediaFormat format = EMediaFormat::Invalid;
-    uint32_t width = 0; // of a buffer, its bytes
+    uint32_t width = 0; // in pixels; of a buffer, in bytes
     uint32_t height = 0;
     uint32_t depth = 1;
     uint32_t pitch = 0;
@@ -85,7 +85,8 @@ struct MediaOsSurface : MediaOsResource {
     SPlaneOffset vPlane{};
 };
 
-// Each creation first destroys what it held; after a failure, E_FAIL, it holds nothing.
+// A surface that its holder has made. Each creation first destroys the old surface; after a
+// failure, E_FAIL, there is none.
 class COwnedSurface : public MediaOsSurface {
 public:
     COwnedSurface() = default;
@@ -94,20 +95,21 @@ public:
     ~COwnedSurface() { Destroy(); }
 
     HRESULT CreateBuffer(CMediaDevice& device, uint32_t size);
-    // One that a codec engine uses. The last two add to its SarqPlacement and SarqAlignmentRequest
-    // bits.
+    // Makes a buffer that a codec engine uses. `placement` and `alignment` add to its SarqPlacement
+    // and SarqAlignmentRequest bits.
     HRESULT CreateCodecBuffer(
         CMediaDevice& device, uint32_t size, uint32_t placement = 0, uint32_t alignment = 0);
-    // `flags` are D3DDDI_RESOURCEFLAGS. The two buffer formats take `width` bytes.
+    // `flags` are D3DDDI_RESOURCEFLAGS. For the two buffer formats `width` is the size in bytes.
     HRESULT Create(CMediaDevice& device, EMediaFormat format, uint32_t width, uint32_t height,
         uint32_t flags = 0);
-    // The same, unless it holds such a surface already.
+    // Creates the surface only if this isn't one of the same format and size already.
     HRESULT Reallocate(CMediaDevice& device, EMediaFormat format, uint32_t width, uint32_t height,
         uint32_t flags = 0, bool* isNew = nullptr);
-    // Of 32-bit RGB and at least two slices.
+    // Makes a volume of 32-bit RGB with at least two slices.
     HRESULT CreateVolume(
         CMediaDevice& device, EMediaFormat format, uint32_t width, uint32_t height, uint32_t depth);
-    // Linear, in the caller's memory, which has the size that GetSurfacePitchAndSize tells.
+    // Makes a linear surface in the caller's memory, which has the size that GetSurfacePitchAndSize
+    // tells.
     HRESULT CreateOver(
         CMediaDevice& device, EMediaFormat format, uint32_t width, uint32_t height, void* memory);
     void Destroy();
@@ -117,12 +119,13 @@ private:
         CMediaDevice& device, EMediaFormat format, const D3DDDI_SURFACEINFO& size, uint32_t flags);
 };
 
-// Of a linear surface; E_FAIL for a format that can't lie in the caller's memory.
+// The pitch and size of a linear surface; E_FAIL for a format that can't lie in the caller's
+// memory.
 HRESULT GetSurfacePitchAndSize(
     EMediaFormat format, uint32_t width, uint32_t height, uint32_t& pitch, uint32_t& size);
 
-// Maps a resource while it lives, tiled surfaces as linear ones. Empty when that fails. The flags
-// are D3d::kLockReadOnly and its like; 0 is for reading and writing.
+// Maps a resource while the lock lives, tiled surfaces as linear ones. The lock is empty when that
+// fails. The flags are D3d::kLockReadOnly and its like; 0 is for reading and writing.
 class CResourceLock {
 public:
     CResourceLock() = default;
@@ -140,11 +143,11 @@ private:
     std::span<uint8_t> bytes_;
 };
 
-// All answer E_FAIL when the resource can't be locked or is too small.
+// These functions answer E_FAIL when the resource can't be locked or is too small.
 HRESULT MediaOs_FillResource(const MediaOsResource& resource, uint32_t size, uint8_t value);
-// Waits until the GPU is done with it.
+// Waits until the GPU is done with the resource.
 HRESULT MediaOs_TouchResource(const MediaOsResource& resource);
-// Between a surface and rows without padding.
+// These copy between a surface and rows without padding.
 HRESULT MediaOs_ReadResource(
     const MediaOsSurface& surface, uint32_t bitsPerPixel, std::span<uint8_t> destination);
 HRESULT MediaOs_WriteResource(

@@ -22,8 +22,9 @@ constexpr uint32_t MediaOs_GetChromaPitch(EMediaFormat format, uint32_t pitch) {
     return format == NV11 || (format >= I420 && format <= YV12) ? pitch / 2 : pitch;
 }
 
-// For one state that has all planes. Nothing where one of two chroma planes begins in an odd row,
-// which it can't say. `countsInChromaPitch`: rows count in the pitch of the chroma.
+// The offsets for a single surface state that tells of all planes. Nothing where one of two
+// separate chroma planes begins in an odd row, which such a state can't say. `countsInChromaPitch`:
+// rows count in the pitch of the chroma.
 std::optional<SPlanarOffsets> MediaOs_GetPlanarSurfaceOffsets(
     const MediaOsSurface& surface, bool countsInChromaPitch);
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kLongestName = 255;
 
-// 0 for a type that is not read.
+// The flag with which RegGetValue accepts a value of this type; 0 for a type that is not read.
 DWORD GetAcceptingFlag(DWORD type) {
     switch (type) {
     case REG_DWORD:

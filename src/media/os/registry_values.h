@@ -15,7 +15,7 @@ struct SRegistryPath {
     const char* subkey = nullptr;
 };
 
-// "HKEY_CURRENT_USER\..." or "HKEY_LOCAL_MACHINE\..."; the subkey points into `path`.
+// `path` is "HKEY_CURRENT_USER\..." or "HKEY_LOCAL_MACHINE\..."; the subkey points into it.
 HRESULT RegSplitPath(const char* path, SRegistryPath& split);
 
 struct SRegistryValue {
@@ -26,7 +26,7 @@ struct SRegistryValue {
     CHeapBlock data{};      // as the registry has it, texts with their terminators
 
     uint64_t GetNumber() const;
-    // The one text of REG_SZ, or each of REG_MULTI_SZ. All are terminated.
+    // Visits the one text of a REG_SZ value, or each text of a REG_MULTI_SZ. All are terminated.
     template <class Visit>
     void ForEachText(Visit visit) const {
         std::string_view rest(reinterpret_cast<const char*>(data.data()), data.size());
@@ -37,11 +37,10 @@ struct SRegistryValue {
     }
 };
 
-// Fills `data` from the name and type. E_FAIL for what is missing, of another type or too long, and
-// for a list with an empty text in it.
+// Fills the value's `data`, given its name and type. E_FAIL for a value that is missing, of another
+// type or too long, and for a list with an empty text in it.
 HRESULT RegReadValue(const SRegistryPath& path, SRegistryValue& value);
-// In order, until one fails.
-// No caller reaches this.
+// Writes the values in order, until one fails. No caller reaches this.
 HRESULT RegWriteValues(const SRegistryPath& path, std::span<const SRegistryValue> values);
 
 } // namespace Media

@@ -23,7 +23,7 @@ public:
 
     bool IsSignalled() const { return isSignalled_.load(std::memory_order_acquire); }
     void Signal() { isSignalled_.store(true, std::memory_order_release); }
-    // Open once Arm has found it.
+    // The watched key, open once Arm has found it.
     const CRegistryKey& GetKey() const { return key_; }
 
 private:

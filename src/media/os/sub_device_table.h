@@ -18,21 +18,23 @@ public:
     virtual const GUID& GetGuid() const = 0;
     virtual bool IsSupported(CMediaDevice& device) const = 0;
 
-    // The hub's functions 3 to 7, in this order.
+    // These queries are the hub's functions 3 to 7, in this order.
     virtual HRESULT GetInputFormatCount(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const = 0;
     virtual HRESULT GetInputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const = 0;
     virtual HRESULT GetOutputFormatCount(
         CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const = 0;
     virtual HRESULT GetOutputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const = 0;
     virtual HRESULT GetCaps(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const = 0;
-    // The parameters come in the output block too. The hub keeps what a success has made.
+    // The parameters, too, come in the application's output block. After a success the hub keeps
+    // the device in `created`.
     virtual HRESULT Create(CMediaDevice& device, DXVADDI_PRIVATEDATA& parameters,
         std::unique_ptr<IDecodeDevice>& created) const = 0;
 
 protected:
     ~MediaSubDeviceTable() = default;
 
-    // Both set the size, or answer E_INVALIDARG for a block that is too short.
+    // Answer and AnswerList set the block's size, or answer E_INVALIDARG for a block that is too
+    // short.
     template <class Record>
     static HRESULT Answer(DXVADDI_PRIVATEDATA& block, const Record& record) {
         return AnswerList(block, std::span(&record, 1));

@@ -1,4 +1,5 @@
-// Whole files. A read answers an empty block on every failure, and for a file that is empty.
+// Reads and writes whole files. A read answers an empty block on every failure, and for a file that
+// is empty.
 #pragma once
 
 #include <span>
@@ -10,7 +11,7 @@
 namespace Media {
 
 CHeapBlock MediaOs_ReadFile(const char* path);
-// From the system directory.
+// Reads a file of the system directory.
 CHeapBlock MediaOs_ReadSystemFile(std::string_view name);
 // No caller reaches this.
 HRESULT MediaOs_WriteFile(const char* path, std::span<const uint8_t> bytes);

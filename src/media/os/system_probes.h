@@ -5,7 +5,7 @@
 
 namespace Media {
 
-// Both are false when the version can't be learnt.
+// The two version checks are false when the version can't be learnt.
 bool MediaOs_IsWindows7OrLater();
 bool MediaOs_IsWindows8OrLater(); // No caller reaches this.
 

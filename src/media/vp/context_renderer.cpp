@@ -18,7 +18,7 @@ uint32_t ReadSwitch(const char* name) {
 MediaHwInitParams GetInitParams(ERenderClient client) {
     using enum ERenderClient;
     const uint32_t veboxKernels = ReadSwitch("VEBOX Kernel Update");
-    // An encoder keeps more frames on their way.
+    // An encoder keeps more frames on their way, so its processor has more media states.
     if (client == Variant)
         return {.mediaStateCount = 20, .veboxKernels = veboxKernels};
     return {.timeTolerance = client == HighDefinition ? kNumberTolerance : kTimeTolerance,

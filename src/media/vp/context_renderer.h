@@ -1,5 +1,5 @@
 // A video processor's hardware context, set up as the registry wants it for that kind of processor.
-// It adds to each request what is the same for all of them.
+// To each request it adds what is the same for all of them.
 #pragma once
 
 #include <memory>

@@ -86,7 +86,7 @@ void CDxva2RenderParams::AddVideo(Samples video) {
     }
 }
 
-// The control panel comes first; the blt's own values hold where it has nothing to say.
+// The control panel's settings come first; the blt's own values hold where those say nothing.
 void CDxva2RenderParams::SetFilters(VpLayer& primary, bool isDescribed) const {
     using enum EAdapterFlag;
     const CMediaDevice& device = state_.device;

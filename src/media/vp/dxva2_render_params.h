@@ -8,10 +8,10 @@
 
 namespace Media {
 
-// Owns what the request points to.
+// This object owns what the request points to.
 class CDxva2RenderParams {
 public:
-    // The state has a target, and the blt has samples.
+    // `state` must have a target, and the blt samples.
     CDxva2RenderParams(VpProcessorState& state, const D3DDDIARG_VIDEOPROCESSBLT& blt)
         : state_(state), blt_(blt) {}
     CDxva2RenderParams(const CDxva2RenderParams&) = delete;

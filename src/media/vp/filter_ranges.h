@@ -32,21 +32,21 @@ struct SValueRange {
     float step = 0;
 };
 
-// The planar and packed layouts that have filters; AYUV is none.
+// Whether the format is one of the planar and packed layouts that have filters. AYUV isn't.
 bool VpIsYuvFourcc(D3DDDIFORMAT format);
 inline bool VpIsYuvFourcc(EMediaFormat format) {
     return VpIsYuvFourcc(MediaOs_ConvertFormatToFourcc(format));
 }
 
-// What passes has all ProcAmp controls.
+// Video that passes this check has all ProcAmp controls.
 HRESULT VpCheckVideoDesc(const DXVADDI_VIDEODESC& video);
 HRESULT VpGetProcAmpRange(uint32_t control, const DXVADDI_VIDEODESC& video, SValueRange& range);
 bool VpIsDenoiseAvailable(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video);
 bool VpIsDetailAvailable(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video);
 
-// Next to the values that change nothing.
+// Whether the values are so close to the neutral ones that they change nothing.
 bool VpIsProcAmpNeutral(const MediaProcAmpParams& values);
-// Not for neutral ones, nor for four zeros where they mean that nobody has set any.
+// False for neutral values, and for four zeros, which some clients leave when nobody has set any.
 bool VpIsProcAmpActive(const MediaProcAmpParams& values);
 MediaProcAmpParams ToProcAmp(const DXVADDI_PROCAMPVALUES& values);
 MediaProcAmpParams ToProcAmp(const MediaSettings& settings);

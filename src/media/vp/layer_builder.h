@@ -14,7 +14,7 @@ namespace Media {
 class CMediaDevice;
 struct MediaSettings;
 
-// What a kind of stream may use of that which its sample asks for.
+// Which features a kind of stream may use, if its sample asks for them.
 struct SStreamFeatures {
     bool pixelAlpha = false;
     bool planarAlpha = false;
@@ -22,7 +22,7 @@ struct SStreamFeatures {
 };
 
 struct SLayerSample {
-    // All of the surface, progressive.
+    // At first a sample shows all of its surface, as a progressive frame.
     explicit SLayerSample(const MediaOsSurface& memory)
         : surface(memory), sourceRect(GetWhole(memory)), destinationRect(sourceRect) {}
 
@@ -33,7 +33,7 @@ struct SLayerSample {
     int64_t end = 0;
     uint32_t firstFieldShare = kUsualShare;
     DXVADDI_EXTENDEDFORMAT format = MakeSampleFormat(ESampleFormat::Progressive);
-    // As many entries as the format has. They outlive the layer.
+    // The palette has as many entries as the format needs. It must outlive the layer.
     const uint32_t* palette = nullptr;
     float planarAlpha = 1;
     bool hasAlternateAlpha = false;
@@ -45,19 +45,19 @@ constexpr uint32_t CountPaletteEntries(EMediaFormat format) {
     return !IsPaletted(format) ? 0 : format == EMediaFormat::P8 ? 256 : 16;
 }
 
-// An interlaced one is only stretched, until its owner says otherwise.
+// An interlaced layer is only stretched, until its owner says otherwise.
 VpLayer VpFillLayer(ELayerKind kind, const SLayerSample& sample, int64_t targetTime = 0,
     SStreamFeatures features = {});
 VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect,
     ETransferMatrix matrix = ETransferMatrix::Unknown);
 // Does nothing to a layer that has no second field.
 void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options);
-// For what is not to be deinterlaced, whatever its sample says.
+// For a layer that is not to be deinterlaced, whatever its sample says.
 void ShowBothFields(VpLayer& layer);
 
 // The filters that the control panel has switched on for all video.
 void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings);
-// Nothing for values that change nothing.
+// Answers nothing for values that change nothing.
 std::optional<MediaProcAmpParams> KeepIfActive(const MediaProcAmpParams& values);
 bool IsLargeDecodedFrame(const VpLayer& layer);
 

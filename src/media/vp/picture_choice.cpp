@@ -10,7 +10,7 @@ SFieldChoice ChooseField(
         return {.isInterlaced = true, .isBottomField = format == SingleOddField};
     if (format != EvenFieldFirst && format != OddFieldFirst)
         return {};
-    // Who doesn't know when a frame ends asks for its first field at the start.
+    // A client that doesn't know when a frame ends asks for its first field at the start.
     const uint64_t length = start < end ? uint64_t(end) - uint64_t(start) : 0;
     const bool isSecond =
         targetTime > start &&

@@ -13,12 +13,12 @@
 
 namespace Media {
 
-// All false for a progressive frame.
+// All members are false for a progressive frame.
 struct SFieldChoice {
     bool ShowsLaterField() const { return isBottomField != isBottomFieldFirst; }
 
     bool isInterlaced = false;
-    bool hasBothFields = false; // the surface has; one of them is shown
+    bool hasBothFields = false; // the surface has both fields; one of them is shown
     bool isBottomField = false;
     bool isBottomFieldFirst = false;
 };
@@ -29,12 +29,12 @@ struct SFieldChoice {
 inline constexpr uint32_t kUsualShare = 2;
 inline constexpr uint32_t kPlayersShare = 4;
 
-// At the frame's start, and without times, the first field.
+// Answers the first field at the frame's start, and when there are no times.
 SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime,
     uint32_t firstShare = kUsualShare);
 
 struct SPictureChoice {
-    // Places in the list.
+    // Places in the list of video samples.
     uint32_t shown = 0;
     std::optional<uint32_t> before;
     std::optional<uint32_t> after;

@@ -1,4 +1,5 @@
-// What every video processor keeps, whichever renderer works for it. It outlives the renderer.
+// What every video processor keeps, whichever renderer works for it. This state outlives the
+// renderer.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +17,7 @@ struct VpProcessorState final : CResourceObserver {
     VpProcessorState(CMediaDevice& owner, VpModeReport::EClient client)
         : CResourceObserver(owner), device(owner), report(client) {}
 
-    // What the policy sub-device has asked of the next processor.
+    // Takes over what the policy sub-device has asked of the next processor.
     void TakePendingMode();
 
     CMediaDevice& device;
@@ -24,13 +25,14 @@ struct VpProcessorState final : CResourceObserver {
     VpModeReport report;
     uint32_t pendingMode = 0;
 
-    // ---- Of a video-process device, and of the sub-device that works like one
+    // ---- For a video-process device, and for the sub-device that works like one
 
-    // Not live before one is set, and after it was destroyed.
+    // The target is not live before one is set, and after it was destroyed.
     MediaOsSurface target;
-    // By the description with which it was made, where the adapter cares.
+    // Whether the video is large by the description with which the device was made, where the
+    // adapter cares.
     bool isLargeVideo = false;
-    // From BT.709 to the display's own RGB, in place of the standard matrix.
+    // The matrix from BT.709 to the display's own RGB, in place of the standard one.
     std::optional<ColourMatrix> gamutMatrix;
 
 private:

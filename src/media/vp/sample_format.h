@@ -1,4 +1,5 @@
-// The word with which an application describes a sample, and its numbers with 16 fractional bits.
+// The word with which an application describes a sample, and the application's numbers with 16
+// fractional bits.
 #pragma once
 
 #include <cstdint>
@@ -35,7 +36,7 @@ constexpr bool IsDescribed(ESampleFormat format) {
     return format != ESampleFormat::Unknown && format <= ESampleFormat::SubStream;
 }
 
-// Of any two times.
+// The two times may be any numbers.
 constexpr int64_t GetMidpoint(int64_t start, int64_t end) {
     return int64_t(uint64_t(start) + uint64_t(end)) / 2;
 }

@@ -20,13 +20,14 @@ public:
 
     virtual ~IVideoProcessor() = default;
 
-    // Once, before it is deleted; the result of DestroyVideoProcessDevice.
+    // Called once, before the object is deleted. Its result is that of DestroyVideoProcessDevice.
     virtual HRESULT Close() { return S_OK; }
     virtual void SetRenderTarget(HANDLE resource, uint32_t subresource) = 0;
     virtual HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) = 0;
 };
 
-// It renders through a hardware context where one is wanted, and in passes of its own otherwise.
+// The processor renders through a hardware context where one is wanted, and in passes of its own
+// otherwise.
 HRESULT VpCreateVideoProcessor(CMediaDevice& device, const GUID& guid,
     const DXVADDI_VIDEODESC& video, std::unique_ptr<IVideoProcessor>& created);
 

@@ -23,7 +23,7 @@ Vector Cross(const Vector& a, const Vector& b) {
     return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
-// From a matrix's columns to the rows of its inverse.
+// Answers the rows of a matrix's inverse, given its columns.
 Matrix Invert(const Matrix& columns) {
     Matrix rows = {Cross(columns[1], columns[2]), Cross(columns[2], columns[0]),
         Cross(columns[0], columns[1])};
@@ -35,7 +35,7 @@ Matrix Invert(const Matrix& columns) {
     return rows;
 }
 
-// With a luminance of 1.
+// Answers the colour with a luminance of 1.
 Vector ToXyz(float x, float y) {
     return y != 0 ? Vector{x / y, 1, (1 - x - y) / y} : Vector{};
 }
@@ -73,7 +73,7 @@ ColourMatrix VpComputeGamutMatrix(const std::array<float, 8>& primaries) {
     Matrix display;
     for (uint32_t primary = 0; primary < 3; ++primary)
         display[primary] = ToXyz(primaries[2 * primary], primaries[2 * primary + 1]);
-    // All three at their brightest make white.
+    // Scales the primaries so that all three at their brightest make white.
     const Matrix unscaled = Invert(display);
     for (uint32_t primary = 0; primary < 3; ++primary) {
         for (float& value : display[primary])

@@ -11,7 +11,7 @@
 
 namespace Media {
 
-// From BT.709 YCbCr to RGB.
+// The standard matrices from YCbCr to RGB.
 inline constexpr ColourMatrix kBt709ToRgb = {1.164383f, 0, 1.792741f, -248.10098f, 1.164383f,
     -0.213249f, -0.532909f, 76.87809f, 1.164383f, 2.112402f, 0, -289.01755f};
 inline constexpr ColourMatrix kBt601ToRgb = {1.164383f, 0, 1.596027f, -222.92159f, 1.164383f,
@@ -20,7 +20,7 @@ inline constexpr ColourMatrix kBt601ToRgb = {1.164383f, 0, 1.596027f, -222.92159
 // Rounds to bytes, and converts as ConvertPaletteEntry does.
 uint32_t VpAyuv16ToArgb8(const DXVADDI_AYUVSAMPLE16& colour, EColourConversion mode);
 DXVADDI_AYUVSAMPLE16 VpArgb8ToAyuv16(uint32_t colour, bool isBt709); // No caller reaches this.
-// From the lowest byte: Cr, Cb, Y, alpha.
+// Packs the high bytes, from the lowest byte up: Cr, Cb, Y, alpha.
 constexpr uint32_t GetHighBytes(const DXVADDI_AYUVSAMPLE16& colour) {
     return colour.Cr >> 8 | colour.Cb >> 8 << 8 | colour.Y >> 8 << 16 |
            uint32_t{colour.Alpha} >> 8 << 24;
@@ -28,14 +28,14 @@ constexpr uint32_t GetHighBytes(const DXVADDI_AYUVSAMPLE16& colour) {
 
 enum class ERgbDepth { Rgb888, Rgb565 };
 
-// Without alpha.
+// Answers the colour without alpha.
 uint32_t VpYuvToRgb(
     uint8_t y, uint8_t cb, uint8_t cr, bool isBt709, ERgbDepth depth = ERgbDepth::Rgb888);
 inline uint32_t VpPackedYuvToRgb(uint32_t packed, bool isBt709) {
     return VpYuvToRgb(packed >> 16, packed >> 8, packed, isBt709);
 }
 
-// Of x and y for red, green, blue and white. Its rows take Y, Cb and Cr of BT.709.
+// `primaries` are x and y of red, green, blue and white. The matrix takes Y, Cb and Cr of BT.709.
 ColourMatrix VpComputeGamutMatrix(const std::array<float, 8>& primaries);
 
 } // namespace Media

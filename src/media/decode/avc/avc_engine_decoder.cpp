@@ -8,7 +8,8 @@ namespace {
 
 constexpr uint32_t kPictureBytes = 512;
 constexpr uint32_t kExtraPictureBytes = 1288;
-// Direct mode, two lists with their weights, the slice, its data and a flush.
+// What a slice takes: the direct mode, two lists with their weights, the slice, its data and a
+// flush.
 constexpr uint32_t kSliceBytes = 1544;
 constexpr uint32_t kSlicePatches = AvcDirectMode::kAddresses.count;
 
@@ -58,7 +59,7 @@ HRESULT CAvcEngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         picture.coding = GetPictureCoding(buffers.slices.GetRecords<DXVA_Slice_H264_Long>());
     picture.hasInLoopDeblocking = CodecHal_DecideAvcDeblocking(setup_, picture, buffers);
 
-    const uint32_t sliceCount = slices_.GetGoodSlices().size() + 1; // with a leading one
+    const uint32_t sliceCount = slices_.GetGoodSlices().size() + 1; // counts a leading slice, too
     const uint32_t bytes = kPictureBytes + (sliceCount + 1) * kSliceBytes +
                            extraPicture_.IsAllocated() * kExtraPictureBytes;
     CVideoCommands commands(setup_.device, dialect_);

@@ -9,7 +9,7 @@ namespace Media {
 
 namespace {
 
-// In Reserved16Bits: the application's lists name every picture that is still needed.
+// A value of Reserved16Bits: the application's lists name every picture that is still needed.
 constexpr uint16_t kCompleteListsMark = 0x534C;
 
 constexpr uint32_t kChroma420 = 1;
@@ -50,7 +50,8 @@ void CAvcParser::Forget(const D3d::D3DRESOURCE& resource) {
 
 const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry) const {
     uint32_t index = entry.GetIndex();
-    // Not `references`: a slice may name the second position of a picture that is listed twice.
+    // The application's own list counts here, not `references`: a slice may name the second
+    // position of a picture that is listed twice.
     if (setup_.IsPublicAvc())
         index =
             picture_.parameters.RefFrameList[index < kAvcFrameStoreCount ? index : 0].GetIndex();
@@ -76,7 +77,7 @@ bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
 
 bool CAvcParser::ReadShape(SAvcPicture& picture) const {
     const DXVA_PicParams_H264_Common& from = picture.parameters;
-    // More chroma would lie behind the surface.
+    // The chroma of richer formats would reach beyond the surface.
     if (from.chroma_format_idc() > kChroma420)
         return false;
     picture.coding = from.IntraPicFlag() ? EPictureCoding::Intra : EPictureCoding::Predicted;
@@ -154,7 +155,8 @@ void CAvcParser::ReleaseUnneeded(SAvcFrame& current, bool listsTellAll) {
                     entry.GetIndex() == SAvcPicture::kNoReference ? kAvcScratchSlot : slot);
         }
     } else if (current.holdsFrameStore && !picture_.isSecondField) {
-        // The application uses the index for a new picture.
+        // The application uses the picture index for a new picture, so the old one is no longer
+        // needed.
         frameStores_.Release(current.frameStore);
         vectorSlots_.Release(current.vectorSlots[0]);
         if (current.vectorSlots[1] != current.vectorSlots[0])
@@ -201,7 +203,8 @@ bool CAvcParser::BuildReferenceList(bool listsTellAll) {
         referenced_[index] = true;
         picture_.references[position] = index;
         frame.isLongTerm = from.RefFrameList[position].GetFlag();
-        // After some pictures all counts begin anew, and those that have been decoded change.
+        // After some pictures all order counts begin anew, and the counts of pictures that have
+        // been decoded change.
         for (uint32_t field = 0; field < 2; ++field) {
             if (from.UsedForReferenceFlags >> (2 * position + field) & 1)
                 frame.orderCounts[field] = from.FieldOrderCntList[position][field];
@@ -223,7 +226,8 @@ void CAvcParser::StandIn(SAvcFrame& frame, bool listsTellAll) {
         frame.frameStore = frameStores_.Take();
 }
 
-// Who was a reference of the picture before keeps its frame store; the others get the free ones.
+// A picture that was already a reference of the last picture keeps its frame store; the others get
+// the free ones.
 void CAvcParser::AssignFrameStores(const std::bitset<kIndexCount>& before) {
     frameStores_.ReleaseAll();
     for (const uint8_t index : picture_.references) {

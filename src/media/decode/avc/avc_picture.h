@@ -12,11 +12,12 @@
 namespace Media {
 
 inline constexpr uint32_t kAvcFrameStoreCount = 16;
-// Slots of direct-mode vectors. One more lies behind them, for pictures that nobody refers to.
+// Slots of direct-mode vectors. One more slot lies behind these, for pictures that nobody refers
+// to.
 inline constexpr uint32_t kAvcVectorSlotCount = 36;
 inline constexpr uint32_t kAvcScratchSlot = kAvcVectorSlotCount;
 
-// What a picture index stands for. Pairs are of the top and the bottom field.
+// The frame that a picture index stands for. Pairs are for the top and the bottom field.
 struct SAvcFrame {
     MediaOsSurface surface;
     uint8_t frameStore = 0; // below 16
@@ -35,17 +36,18 @@ struct SAvcPicture : SPicture {
     DXVA_Status_H264 MakeStatus() const;
 
     DXVA_PicParams_H264_Common parameters{};
-    // Picture indices by their position in RefFrameList. One named twice counts the first time.
+    // Picture indices by their position in RefFrameList. A picture that is listed twice only has
+    // its first position here.
     std::array<uint8_t, kAvcFrameStoreCount> references{};
     uint32_t vectorSlot = kAvcScratchSlot;
-    // An earlier call has decoded some of its slices.
+    // Whether an earlier call has decoded some of the picture's slices.
     bool isContinued = false;
 };
 
-// In raster order. Flat until the application sends some.
+// The lists are in raster order, and flat until the application sends some.
 struct SAvcScalingLists {
     SAvcScalingLists();
-    // False for none.
+    // False when there are none.
     bool Load(const DXVA_Qmatrix_H264* lists);
 
     uint8_t lists4x4[6][16];
@@ -58,8 +60,8 @@ public:
     explicit CAvcParser(const SDecoderSetup& setup) : setup_(setup) {}
 
     void BeginFrame() { isPictureOpen_ = picture_.isContinued = false; }
-    // Parameters that name the same frame or field again before the next BeginFrame are of the same
-    // picture, which keeps what it has been given.
+    // Reads the parameters of a call. When they name the same frame or field again before the next
+    // BeginFrame, they belong to the same picture, which keeps what it has been given.
     // False without a target, and for a picture that the decoder or its surfaces can't hold. The
     // target stands in for references that were never decoded: after a jump an application lists
     // frames that it has skipped.
@@ -71,8 +73,8 @@ public:
     bool HasSurfaces() const;
     const SAvcPicture& GetPicture() const { return picture_; }
     const SAvcFrame& GetFrame(uint32_t pictureIndex) const { return frames_[pictureIndex]; }
-    // What an entry of a slice's list names: a position in RefFrameList, or a picture index.
-    // Position or picture 0 for one that can't be.
+    // The frame that an entry of a slice's list names, by a position in RefFrameList or by a
+    // picture index. An impossible entry gives the frame of position or picture 0.
     const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const;
     const std::array<int32_t, 2>& GetOrderCounts() const {
         return frames_[picture_.parameters.CurrPic.GetIndex()].orderCounts;
@@ -98,7 +100,7 @@ private:
     bool hasSeenFields_ = false;
     bool secondFieldNeedsSlot_ = false;
     std::array<SAvcFrame, kIndexCount> frames_;
-    std::bitset<kIndexCount> referenced_; // by the last picture
+    std::bitset<kIndexCount> referenced_; // which indices the last picture refers to
     CIdPool<kAvcFrameStoreCount> frameStores_;
     CIdPool<kAvcVectorSlotCount> vectorSlots_;
 };

@@ -82,7 +82,7 @@ bool CodecHal_DecideAvcDeblocking(
 }
 
 bool NeedsLeadingAvcSlice(const SDecoderSetup& setup, const SAvcPicture& picture) {
-    // It would conceal what the calls before have decoded.
+    // A leading slice would conceal what the calls before have decoded.
     return setup.IsSet(EAdapterFlag::FillLeadingMpeg2Macroblocks) && !picture.isContinued;
 }
 
@@ -116,7 +116,7 @@ void CAvcSlices::ReadLong(const SDecoderSetup& setup, const SAvcPicture& picture
         record.slice_type >= kSliceTypeCount || firstMacroblock >= picture.GetCodedMacroblocks() ||
         std::max(CountReferences(record, 0), CountReferences(record, 1)) > kListSize)
         return;
-    // The offset counts from behind the start code and the unit's first byte.
+    // The record's offset counts from behind the start code and the unit's first byte.
     uint32_t headerSize = kStartCodeSize + 1 + record.BitOffsetToSliceData / 8;
     if (picture.parameters.entropy_coding_mode_flag && record.BitOffsetToSliceData % 8 &&
         setup.IsSet(EAdapterFlag::SkipCabacAlignment)) {
@@ -140,7 +140,7 @@ std::optional<int8_t> CAvcSlices::ReplaceWeight128(const SAvcPicture& picture) c
     });
     if (!occurs[2 * kLimit])
         return std::nullopt;
-    // The smallest positive one, else the negative one nearest to 0.
+    // Takes the smallest positive value, else the negative one nearest to 0.
     int32_t substitute = 1;
     while (substitute >= -kLimit && occurs[substitute + kLimit])
         substitute = substitute == kLimit - 1 ? -1 : substitute + (substitute > 0 ? 1 : -1);

@@ -14,11 +14,11 @@ enum class EAvcSliceType : uint32_t { P, B, I };
 // A type that doesn't exist counts as P.
 EAvcSliceType GetSliceType(const DXVA_Slice_H264_Long& slice);
 uint32_t GetListCount(const DXVA_Slice_H264_Long& slice);
-// The entries of list 0 or 1 that count; none where the type has no such list.
+// How many entries of list 0 or 1 count; none where the type has no such list.
 uint32_t CountReferences(const DXVA_Slice_H264_Long& slice, uint32_t list);
 bool HasExplicitWeights(const SAvcPicture& picture, const DXVA_Slice_H264_Long& slice);
 
-// Of the long records; for the workload tag.
+// The coding that the long records tell; for the workload tag.
 EPictureCoding GetPictureCoding(std::span<const DXVA_Slice_H264_Long> slices);
 bool CodecHal_DecideAvcDeblocking(
     const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
@@ -26,14 +26,14 @@ bool CodecHal_DecideAvcDeblocking(
 // Whether a slice without bytes must stand for the macroblocks before the first slice of a call.
 bool NeedsLeadingAvcSlice(const SDecoderSetup& setup, const SAvcPicture& picture);
 
-// One that lies within the bitstream; a long one also begins within the picture and has lists of at
-// most 32 entries.
+// A slice that lies within the bitstream. A long one also begins within the picture and has lists
+// of at most 32 entries.
 struct SAvcSlice {
-    DXVA_Slice_H264_Long* record; // null for a short one
-    uint32_t location;            // of its start code
-    // Of a long one: from there to the byte in which its macroblocks begin.
+    DXVA_Slice_H264_Long* record; // null for a short slice
+    uint32_t location;            // where its start code lies
+    // For a long slice: from there to the byte in which its macroblocks begin.
     uint32_t headerSize;
-    uint32_t size; // what follows that
+    uint32_t size; // what follows the header
 };
 
 class CAvcSlices {
@@ -48,8 +48,8 @@ public:
         const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
     std::span<const SAvcSlice> GetGoodSlices() const { return {slices_.data(), count_}; }
 
-    // For hardware whose weights have eight bits: in the long records a value that no slice uses
-    // takes the place of 128. Nothing where no weight is 128.
+    // For hardware whose weights have eight bits: puts a value that no slice uses in the place of
+    // 128 in the long records, and answers it. Nothing where no weight is 128.
     std::optional<int8_t> ReplaceWeight128(const SAvcPicture& picture) const;
 
 private:

@@ -9,7 +9,7 @@ using namespace V6HDL;
 namespace {
 
 constexpr uint32_t kStartCodeBytes = 3;
-// With the first byte of the unit.
+// The start code with the first byte of the unit.
 constexpr uint32_t kPrefixBytes = kStartCodeBytes + 1;
 
 template <class Command>
@@ -91,8 +91,8 @@ CAvcCommands::CAvcCommands(CVideoCommands& commands, const SDecoderSetup& setup,
         AddRepeatedEntries();
 }
 
-// For a lost frame an application lists the one before it once more. That gets a frame store of its
-// own, so that those behind it in a slice's list keep their places.
+// For a lost frame an application lists the one before it once more. The repeated entry gets a
+// frame store of its own, so that the entries behind it in a slice's list keep their places.
 void CAvcCommands::AddRepeatedEntries() {
     for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
         const uint32_t index = picture_.parameters.RefFrameList[position].GetIndex();
@@ -107,7 +107,7 @@ void CAvcCommands::AddRepeatedEntries() {
 }
 
 // The picture's first reference stands in for one that is missing: players list the newest there.
-// Null without any.
+// Null when the picture has no references.
 const CAvcCommands::SEntry* CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
     const auto found = std::ranges::find(GetList(), entry.GetIndex(),
         conventions_.isPublicMode ? &SEntry::position : &SEntry::index);
@@ -193,7 +193,7 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
         direct.Set(direct.OrderCount(kTop), counts[0]);
     direct.Set(
         direct.OrderCount(kBottom), counts[picture_.structure != EPictureStructure::TopField]);
-    // The wide form has one address for both fields: the first.
+    // The wide form has one address for both fields: that of the first.
     if (!picture_.IsBottomField() || commands_.GetDialect().usesWideForms)
         direct[kTop] = slots[slot];
     direct[kBottom] = slots[slot];
@@ -208,7 +208,8 @@ void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slot
         for (uint32_t parity = 0; parity < 2; ++parity) {
             const uint32_t field = 2 * entry.frameStore + parity;
             direct[field] = slots[parser_->GetFrame(entry.index).vectorSlots[parity]];
-            // Long slices name the fields that they use, so a player may leave the flags out there.
+            // Long slices name the fields that they use, so for them a player may leave out the
+            // flags that tell which fields are used.
             if (!setup_.usesShortSlices ||
                 parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
                 direct.Set(
@@ -297,7 +298,7 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
             stores.UsedFields(store), parameters.UsedForReferenceFlags >> 2 * entry.position);
         stores.Set(stores.FrameNum(store), parameters.FrameNumList[entry.position]);
     }
-    // Generation 7 would run these words as commands.
+    // Only generation 7.5 takes the words with the views: generation 7 would run them as commands.
     if (TellsViews())
         AddViews(stores, sameInstant);
     commands_.Write(stores);
@@ -305,7 +306,7 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
 
 void CAvcCommands::AddViews(AvcFrameStores& stores, uint32_t sameInstant) const {
     const SAvcMultiview& views = *conventions_.views;
-    // Stores without a picture keep what the application tells of their places.
+    // Frame stores without a picture keep what the application tells of their places.
     for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store) {
         stores.Set(stores.ViewId(store), views.viewIds[store]);
         for (uint32_t list = 0; list < 2; ++list)

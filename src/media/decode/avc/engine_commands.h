@@ -13,14 +13,15 @@ inline constexpr uint32_t kAvcSlotCount = kAvcVectorSlotCount + 1;
 
 // A slice with its place among the others.
 struct SAvcEngineSlice : SAvcSlice {
-    // Of a long one; in pairs where the picture has them. The next is 0 behind the last slice.
+    // These are for a long slice, and count pairs where the picture has them. The next macroblock
+    // is 0 behind the last slice.
     uint32_t firstMacroblock = 0;
     uint32_t nextMacroblock = 0;
     const SAvcSlice* next = nullptr;
 };
 
-// Visits the good slices. Where the adapter needs one for the macroblocks before the first, a
-// slice without bytes comes first.
+// Visits the good slices. Where the adapter needs a slice for the macroblocks before the first one,
+// a slice without bytes comes first.
 template <class Visit>
 void ForEachEngineSlice(
     const SDecoderSetup& setup, const SAvcPicture& picture, const CAvcSlices& slices, Visit visit) {
@@ -35,12 +36,13 @@ void ForEachEngineSlice(
 }
 
 struct SAvcConventions {
-    // The frame store of a reference is its position in the picture's list.
+    // Whether the frame store of a reference is its position in the picture's list.
     bool remapsPictureIds = false;
-    // Those of the public modes: slices name references by that position instead of their index,
-    // and their bit offsets leave emulation prevention bytes out, so the engine skips the header.
+    // Whether the mode is a public one. There slices name references by that position instead of
+    // their index, and their bit offsets leave emulation prevention bytes out, so the engine skips
+    // the header.
     bool isPublicMode = false;
-    // A slice's entry without a picture says so.
+    // Whether an entry of a slice's list that has no picture says so.
     bool marksMissingReferences = true;
     const SAvcMultiview* views = nullptr;
 };
@@ -51,42 +53,44 @@ public:
     // Where the vectors of each slot lie.
     using SSlotAddresses = std::array<V6HDL::SAddress, kAvcSlotCount>;
 
-    // All outlive it. `parser` is null for a picture that stands by itself.
+    // All that is passed must outlive the object. `parser` is null for a picture that stands by
+    // itself.
     CAvcCommands(CVideoCommands& commands, const SDecoderSetup& setup, const SAvcPicture& picture,
         const CAvcParser* parser = nullptr, SAvcConventions conventions = {});
 
     const SAvcPicture& GetPicture() const { return picture_; }
 
-    // ---- Of the picture
+    // ---- For the picture
 
-    // Frame stores without a picture get that of the lowest one, or the target.
+    // Frame stores without a picture get the reference of the lowest frame store that has one, or
+    // the target.
     void SetReferences(V6HDL::WithAddresses<V6HDL::PipeBuffers>& buffers) const;
     V6HDL::Vorn6AvcPicture DescribeVorn6Picture() const;
     void WritePictureIds() const;
     void WritePicture() const;
     void WriteMatrices(const SAvcScalingLists& scalingLists) const;
 
-    // With the picture's own slot, and the scratch slot for every reference.
+    // The direct mode with the picture's own slot, and the scratch slot for every reference.
     SDirectMode DescribeDirectMode(const SSlotAddresses& slots) const;
     // Adds all the references of the picture.
     void AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const;
 
-    // ---- Of a slice in the long format
+    // ---- For a slice in the long format
 
-    // Those that its type has.
+    // Writes the lists that the slice's type has.
     void WriteReferenceLists(const DXVA_Slice_H264_Long& slice) const;
     void WriteWeights(const DXVA_Slice_H264_Long& slice) const;
     V6HDL::AvcSlice DescribeSlice(const SAvcEngineSlice& slice, bool isLast) const;
-    // Generation 6 ends a picture with a slice that begins behind it.
+    // Generation 6 ends a picture with a slice that begins behind the picture.
     V6HDL::AvcSlice MoveBehindPicture(V6HDL::AvcSlice slice) const;
 
-    // ---- Of a slice in the short format
+    // ---- For a slice in the short format
 
     // `sameInstant` has a bit for each position whose picture is of the current one's time.
     void WriteFrameStores(uint32_t sameInstant) const;
     void WriteNextSlice(const SAvcSlice& next) const;
 
-    // ---- Of both
+    // ---- For both formats
 
     void WriteSliceData(const SAvcSlice& slice, bool isLast) const;
 

@@ -8,7 +8,7 @@ namespace Media {
 
 class CAvcExtraPicture : public CBuiltInPicture {
 public:
-    // What it needs of the decoder's own buffers.
+    // The sizes that the picture needs of the decoder's own buffers.
     static constexpr uint32_t kRowStoreBytes = 128;
     static constexpr uint32_t kSlotBytes = 32768;
 

@@ -12,8 +12,8 @@ namespace Media {
 template <uint32_t kCount>
 class CIdPool {
 public:
-    // One that was never used, else a free one, else the oldest that is not of a long-term
-    // reference.
+    // Answers an id that was never used, else a free one, else the oldest that is not of a
+    // long-term reference.
     uint32_t Take() {
         uint32_t id = handedOut_ < kCount ? handedOut_++ : FindFree();
         if (id == kCount) {
@@ -30,7 +30,7 @@ public:
         entries_[id].lastUse = ++clock_;
         return id;
     }
-    // One that has gone to another picture meanwhile stays with that.
+    // An id that has gone to another picture meanwhile stays with that.
     void Release(uint32_t id) {
         if (id < kCount && !std::exchange(entries_[id].isReassigned, false))
             entries_[id].isUsed = entries_[id].isLongTerm = false;

@@ -9,7 +9,7 @@ SAvcMultiview SAvcMultiview::From(const DXVA_PicParams_H264_MVC& parameters) {
     views.isAnchor = parameters.anchor_pic_flag;
     views.isInterView = parameters.inter_view_flag;
 
-    // The lists go by a view's place among the views, which need not be its id.
+    // The lists go by the view's place among the views, which need not be its id.
     uint32_t view = 0;
     for (uint32_t i = kAvcFrameStoreCount; i-- > 0;) {
         views.viewIds[i] = parameters.ViewIDList[i];

@@ -26,7 +26,7 @@ struct SAvcMultiview {
 #pragma pack(pop)
 static_assert(sizeof(SAvcMultiview) == 104);
 
-// Keeps the last record. Once views have been told of, picture ids stay remapped.
+// Keeps the last record. Once the application has told of views, picture ids stay remapped.
 class CAvcViews {
 public:
     explicit CAvcViews(bool remapsPictureIds = false) : remapsPictureIds_(remapsPictureIds) {}

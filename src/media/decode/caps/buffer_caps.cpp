@@ -85,7 +85,7 @@ SBufferList GetJpegBufferInfo(SPictureSize size) {
     list.Add(D3DDDIFMT_MACROBLOCKDATA, kLargest, 1);
     list.Add(D3DDDIFMT_BITSTREAMDATA, isUsable ? size.width : kLargest,
         isUsable ? 3 * size.height : kLargest, kForGpu);
-    // Picture parameters, quantiser tables, Huffman tables, scans.
+    // The buffers for picture parameters, quantiser tables, Huffman tables and scans.
     list.Add(160, 18, 1);
     list.Add(161, 66, 4);
     list.Add(162, 180, 8);

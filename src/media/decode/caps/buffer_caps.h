@@ -16,8 +16,8 @@ struct SBufferList {
     uint32_t count = 0;
 };
 
-// For bits of DecodeBuffers. Without any there are three entries, all empty. A size with a 0 stands
-// for the largest.
+// `buffers` are bits of DecodeBuffers. Without any there are three entries, all empty. A size with
+// a 0 stands for the largest.
 SBufferList CodecHal_GetCompressedBufferInfo(
     SPictureSize size, SPictureSize largest, uint32_t buffers);
 SBufferList GetJpegBufferInfo(SPictureSize size);

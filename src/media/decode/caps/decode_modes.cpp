@@ -72,7 +72,7 @@ constexpr SDecodeMode kModes[] = {
     {kAvcMultiviewVld, DXVA_ModeH264_VLD_Multiview_NoFGT, DecodeAvcMultiview, kAvcSlices},
 };
 
-// The bits of the registry's modes. The first three are every codec's.
+// The bits of the registry's modes. Every codec has the first three.
 constexpr uint32_t kAllowMoComp = 1 << 0;
 constexpr uint32_t kAllowIdct = 1 << 1;
 constexpr uint32_t kAllowVld = 1 << 2;
@@ -108,8 +108,8 @@ SAllowedModes CodecHal_GetDecodeModes(const SAdapterInfo& adapter) {
         read("JPEG Decode Mode", 0)};
 }
 
-// The variant and the decoders of several views are counted by a looser rule than they are listed:
-// hiding both kinds hides neither, and nothing depends on short slices.
+// How many of the AVC variant and the decoders of several views are counted. The count follows a
+// looser rule than the list: hiding both kinds hides neither, and nothing depends on short slices.
 uint32_t CountAvcExtensions(const SAdapterInfo& adapter, uint32_t avc) {
     const bool hidesVariant = avc & kHideVariant;
     const bool hidesViews = avc & kHideSeveralViews;

@@ -27,7 +27,7 @@ inline constexpr uint32_t kFilmGrain = 1 << 9;
 inline constexpr uint32_t kMultiview = 1 << 10;
 } // namespace DecodeBuffers
 
-// The tags of batches carry the values.
+// The tags of batches carry these values.
 enum class ECodecType : uint32_t {
     Mpeg2MoComp = 0,
     Mpeg2Idct = 1,
@@ -44,7 +44,7 @@ enum class ECodecType : uint32_t {
 enum class ECodecStandard : uint32_t { Mpeg2 = 1, Vc1 = 2, Avc = 4 };
 // How much of the work the application leaves to the decoder.
 enum class EDecodeLevel : uint32_t { MotionCompensation = 1, InverseTransform, Bitstream };
-// As the kernel-mode driver is told of a decoder.
+// The families by which the kernel-mode driver is told of a decoder.
 enum class EDecoderFamily : uint32_t { None, Mpeg2, Vc1, Avc, AvcStereo, AvcMultiview };
 
 // What the modes of a type have in common.
@@ -68,11 +68,11 @@ struct SCodec {
 };
 
 struct SDecodeMode : SCodec {
-    // One of the two AVC modes that applications of all makers know.
+    // Whether this is one of the two AVC modes that applications of all makers know.
     bool IsPublicAvc() const;
-    // Whether the adapter has it. The registry has no say in this.
+    // Whether the adapter has the mode. The registry has no say in this.
     bool IsSupported(const SAdapterInfo& adapter) const;
-    // None where the adapter lacks it.
+    // No buffers where the adapter lacks the mode.
     uint32_t GetBuffers(const SAdapterInfo& adapter) const;
 
     const GUID& guid;
@@ -95,14 +95,16 @@ SPictureSize GetLargestPicture(uint32_t generation, ECodecStandard standard);
 struct SDecodeGuids {
     std::array<GUID, 25> guids{};
     uint32_t count = 0;
-    // What an application is told to make room for. It may be more: the rest are null.
+    // How many GUIDs an application is told to make room for. There may be more than `count`: the
+    // rest are null.
     uint32_t announcedCount = 0;
     // Whether short AVC slices are offered; no answer where the registry has turned AVC bitstreams
     // off.
     std::optional<bool> offersShortSlices;
 };
 
-// As adapter and registry allow. The last is always that of the list of largest pictures.
+// The GUIDs that adapter and registry allow. The last is always that of the list of largest
+// pictures.
 SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter);
 D3DDDIFORMAT CodecHal_GetDecodeRtFormat(ECodecStandard standard, const SAdapterInfo& adapter);
 

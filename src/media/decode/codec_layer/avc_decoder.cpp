@@ -76,7 +76,7 @@ HRESULT CodecAvcDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     return result;
 }
 
-// The settings have no say here.
+// The registry's deblocking mode has no say here.
 bool CodecAvcDecoder::Deblocks(const SCompressedBuffers& buffers) const {
     constexpr uint32_t kNoDeblocking = 1;
     return setup_.usesShortSlices ||

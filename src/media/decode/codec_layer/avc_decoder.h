@@ -1,7 +1,8 @@
 // AVC through the codec layer, which also decodes streams of several views.
 //
-// Unlike the engine decoder it tells the direct mode once for a picture, has a buffer for each slot
-// of vectors, and always takes the application's lists to name every picture that is still needed.
+// Unlike the engine decoder, this one tells the direct mode once for a picture, has a buffer for
+// each slot of vectors, and always takes the application's lists to name every picture that is
+// still needed.
 #pragma once
 
 #include "media/decode/avc/extra_picture.h"

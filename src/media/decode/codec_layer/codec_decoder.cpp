@@ -4,16 +4,17 @@ namespace Media {
 
 namespace {
 
-// The header, the status commands and what addresses of two words add, which the sizes of the
-// pictures leave out.
+// The bytes of the header, the status commands and what addresses of two words add. The sizes of
+// the pictures leave them out.
 constexpr uint32_t kFrameBytes = 512;
-// Enough for two pictures: slices name no memory.
+// How many patch entries a picture gets room for. It is enough for two pictures: slices name no
+// memory.
 constexpr uint32_t kPatchCount = 128;
 
 } // namespace
 
 HRESULT CodecDecoder::Initialize() {
-    // The context must outlast the layer's own share of it.
+    // The context is taken first, as it must outlast the layer's own share of it.
     const bool isReady = UseGpuContext(kVideoSlot, kVideoEngine) >= 0 && hw_.Initialize() >= 0 &&
                          (!setup_.reportsStatus || (status_.Allocate(setup_.device) &&
                                                        reports_.Allocate(status_.kEntryCount)));

@@ -13,16 +13,17 @@ class CodecDecoder : public CDecoder {
 protected:
     explicit CodecDecoder(const SDecoderSetup& setup) : CDecoder(setup) {}
 
-    // A subclass calls it before it makes its own buffers.
+    // A subclass calls this before it makes its own buffers.
     HRESULT Initialize() override;
 
-    // Makes room, and writes the header, a flush and the mark that the picture has begun.
+    // Makes room for a picture, and writes the header, a flush and the mark that the picture has
+    // begun.
     bool BeginPicture(
         CVideoCommands& commands, uint32_t pictureBytes, uint32_t sliceBytes, uint32_t sliceCount);
     // Ends the report and submits. E_FAIL where that fails.
     HRESULT FinishPicture(
         CVideoCommands& commands, const SPicture& picture, uint32_t index, uint32_t statusId);
-    // At most so many, the newest first.
+    // Answers at most `count` reports, the newest first.
     std::span<const SCodecReport> QueryStatus(size_t count);
 
     CodecHwInterface hw_{setup_};

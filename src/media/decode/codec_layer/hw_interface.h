@@ -19,7 +19,7 @@ struct SCodecPipe {
     // The bitstream, or the coefficients.
     SDataBuffer data;
     V6HDL::SOutputLink outputLink = {};
-    // Each may be null.
+    // Each of these buffers may be null.
     const MediaOsResource* streamOut = nullptr;
     const MediaOsResource* intraRowStore = nullptr;
     const MediaOsResource* deblockingRowStore = nullptr;
@@ -39,7 +39,8 @@ public:
     SBatchFlags GetBatchFlags() const { return batchFlags_; }
     CVideoCommands GetCommandBuffer() const { return {os_.GetDevice(), dialect_}; }
 
-    // In bytes. Where that of a picture is 0, the room of one more slice is enough for it.
+    // Sizes in bytes. Where the size of a picture is 0, the room of one more slice is enough for
+    // it.
     uint32_t GetPictureCommandSize(ECodecMode mode) const;
     uint32_t GetSliceCommandSize(ECodecMode mode) const;
     uint32_t GetMaxThreads() const;

@@ -13,13 +13,14 @@ namespace Media {
 V6HDL::ConfigureMediaFrontEnd DescribeMediaFrontEndState(const CodecHwInterface& hw,
     uint32_t urbEntryCount, uint32_t urbEntrySize, uint32_t constantSize);
 
-// With a resource, each writes its value to the start of that once all before it is done.
+// Both write commands that wait. With a resource, they write the value to its start once all work
+// before is done.
 bool WriteFlush(
     CVideoCommands& commands, const MediaOsResource* resource, uint32_t value, bool invalidates);
-// Generation 6.
+// For generation 6.
 bool WritePipeControl(CVideoCommands& commands, const MediaOsResource* resource, uint64_t value);
 
-// Behind a jump to `batch`, unless that is null.
+// Submits the commands behind a jump to `batch`, unless that is null.
 HRESULT SubmitCommandBuffer(CVideoCommands& commands, const CBatchBuffer* batch);
 
 } // namespace Media

@@ -28,21 +28,21 @@ struct SCodecReport {
 };
 static_assert(sizeof(SCodecReport) == 80 && offsetof(SCodecReport, status) == 72);
 
-// Until it is allocated, it writes nothing and has nothing to tell.
+// Until the memory is allocated, this object writes nothing and has nothing to tell.
 class CCodecStatusReports {
 public:
     static constexpr uint32_t kEntryCount = 512;
 
     bool Allocate(CMediaDevice& device);
 
-    // Into the picture's batch, before and after its work.
+    // Both write into the picture's batch, before and after its work.
     void StartStatus(CVideoCommands& commands) const;
     void EndStatus(CVideoCommands& commands, const SCodecReport& report) const;
-    // Once that batch has been submitted.
+    // To be called once that batch has been submitted.
     HRESULT SubmitStatusTag(CVideoCommands& commands, SBatchFlags flags);
 
-    // The newest picture first; answers how many it has filled. With none pending, the first report
-    // says that nothing is available.
+    // Fills reports, the newest picture first, and answers how many. With none pending, the first
+    // report says that nothing is available.
     uint32_t QueryStatus(std::span<SCodecReport> reports);
 
 private:

@@ -24,7 +24,7 @@ EType GetType(const SCodecVc1Picture& picture) {
                             : kOfFields[code][picture.structure == EPictureStructure::BottomField];
 }
 
-// With parsed macroblocks the code is 1, 2 or 3 for an I, P or B picture.
+// With parsed macroblocks the picture type is 1, 2 or 3 for an I, P or B picture.
 void DescribeParsedPicture(Vorn6Vc1Picture& state, const SCodecVc1Picture& picture) {
     constexpr uint32_t kTypes[2][8] = {{0, 0, 3, 4}, {0, 0, 1, 2}};
     state.Set(state.kPictureType, kTypes[IsFrame(picture)][picture.layer.pictureType & 7]);
@@ -152,7 +152,7 @@ private:
         return &history.compensationValues[6 * set + 3 * field];
     }
 
-    // The reference of that parity lies in the picture's own frame.
+    // Whether the reference of that parity lies in the picture's own frame.
     bool IsOwnFirstField(uint32_t field) const {
         return picture_.isSecondField &&
                (picture_.structure == EPictureStructure::BottomField) != field;
@@ -165,7 +165,7 @@ private:
         state_.Set(state_.Shift(which, field), ValuesOf(history, set, field)[1]);
         state_.Set(state_.IsCompensated(which, field), true);
     }
-    // Answers whether the history has the mark.
+    // Recalls a compensation that the history has a mark for. Answers whether there was one.
     bool RecallIf(
         uint32_t mark, ECompensation which, uint32_t field, SVc1History& history, uint32_t set) {
         Recall(which, field, history, set, history.compensations & mark);

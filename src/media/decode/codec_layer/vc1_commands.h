@@ -23,14 +23,14 @@ struct SCodecVc1Picture {
     bool hasVariableTransform = false;
     bool roundingControl = false;
     uint32_t predictionVectorMode = 0;
-    // Of a field picture, the top field's in the high byte and the bottom field's in the low.
+    // In a field picture the high byte is the top field's, and the low one the bottom field's.
     bool compensatesIntensity = false;
     uint16_t lumaScale = 0;
     uint16_t lumaShift = 0;
     SVc1PictureLayer layer;
 };
 
-// They may be the same.
+// The histories of the picture and its references, some of which may be the same.
 struct SCodecVc1Histories {
     SVc1History& current;
     SVc1History& forward;
@@ -48,7 +48,7 @@ struct SCodecVc1Slice {
 uint32_t GetVc1IntensityCompensationFlags(
     const SCodecVc1Picture& picture, const SCodecVc1Histories& histories);
 V6HDL::Vorn6Vc1Picture DescribeVc1PictureState(const SCodecVc1Picture& picture, ECodecMode mode);
-// Notes in the histories what this picture compensates.
+// Also notes in the histories what this picture compensates.
 V6HDL::Vorn6Vc1Prediction DescribeVc1PredictionPipeState(
     const SCodecVc1Picture& picture, const SCodecVc1Histories& histories);
 V6HDL::Vorn6Vc1SliceData DescribeVc1BitstreamObject(

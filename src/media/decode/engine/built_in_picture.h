@@ -11,7 +11,7 @@ public:
     struct SRowStores {
         const MediaOsResource* deblocking;
         const MediaOsResource* mpc;
-        // Of AVC.
+        // For AVC alone.
         const MediaOsResource* intra = nullptr;
         const MediaOsResource* mpr = nullptr;
     };
@@ -20,7 +20,8 @@ public:
     const MediaOsSurface& GetSurface() const { return surface_; }
     const MediaOsResource& GetBitstream() const { return bitstream_; }
 
-    // All that comes before the codec's picture command. The surface is every reference too.
+    // Writes all that comes before the codec's picture command. The surface is every reference,
+    // too.
     void WriteVorn6Pipe(
         CVideoCommands& commands, V6HDL::EVideoCodec codec, const SRowStores& rowStores) const;
 

@@ -9,7 +9,7 @@ using namespace V6HDL;
 
 namespace {
 
-// Header, pipe, status and padding, in the longest of their forms.
+// The longest form of what every picture has: header, pipe, status and padding.
 constexpr uint32_t kCommonBytes = 1024;
 constexpr uint32_t kCommonPatches = 74;
 
@@ -19,7 +19,7 @@ EVideoCodec GetCodec(ECodecStandard standard) {
                                              : EVideoCodec::Avc;
 }
 
-// In Y tiles: 32 rows of 128 bytes, in columns of 16.
+// Where a row of a column lies in Y tiles: 32 rows of 128 bytes, in columns of 16.
 uint32_t GetTiledOffset(uint32_t row, uint32_t column, uint32_t pitch) {
     return (row / 32 * pitch + column) * 32 + row % 32 * 16;
 }
@@ -30,7 +30,7 @@ HRESULT CEngineDecoder::Initialize() {
     if (const HRESULT result = UseGpuContext(kVideoSlot, kVideoEngine); result < 0)
         return result;
     CMediaDevice& device = setup_.device;
-    // For VC-1 the parser has room for each macroblock of the picture.
+    // The parser of VC-1 wants room for each macroblock of the picture.
     const uint32_t vc1Bytes =
         setup_.type == ECodecType::Vc1Vld ? setup_.GetMaxMacroblocks() * 64 : 0;
     if (deblockingRowStore_.CreateCodecBuffer(device, setup_.GetMaxMacroblocks() * 384) < 0 ||

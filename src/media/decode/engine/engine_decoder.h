@@ -28,7 +28,7 @@ protected:
     explicit CEngineDecoder(const SDecoderSetup& setup)
         : CDecoder(setup), dialect_(setup.device, setup.caps) {}
 
-    // A subclass calls it before it makes its own buffers.
+    // A subclass calls this before it makes its own buffers.
     HRESULT Initialize() override;
     void GetDecodeStatus(std::span<uint8_t> entries) final;
 
@@ -36,19 +36,20 @@ protected:
     // are what the codec's own commands need: all that this class writes is allowed for.
     bool BeginPicture(
         CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches = 0);
-    // The same for a picture that has been tagged.
+    // Does the same for a picture that has been tagged.
     bool OpenPictureBatch(
         CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches);
-    // With the target, the data, the deblocking row store and all cache settings. The references
-    // and the intra row store are the codec's to add.
+    // Describes the pipe with the target, the data, the deblocking row store and all cache
+    // settings. The references and the intra row store are the codec's to add.
     SPipeCommands DescribePipe(
         CVideoCommands& commands, const SPicture& picture, const SDataBuffer& data) const {
         return DescribePipe(commands, picture, data, picture.target);
     }
-    // The same with another surface in the target's place; its chroma begins at its height.
+    // As above, with another surface in the target's place. That surface's chroma begins at its
+    // height.
     SPipeCommands DescribePipe(CVideoCommands& commands, const SPicture& picture,
         const SDataBuffer& data, const MediaOsSurface& target) const;
-    // With the first row store and the cache settings.
+    // Describes the buffers with the first row store and the cache settings.
     V6HDL::WithAddresses<V6HDL::BitstreamBuffers> DescribeBitstreamBuffers(
         CVideoCommands& commands) const;
     // Begins with a flush, and notes in the status ring that the picture has begun.
@@ -56,11 +57,12 @@ protected:
 
     // Ends the status record and submits.
     HRESULT FinishPicture(CVideoCommands& commands, const SDecodeStatus& status);
-    // The middle of those steps, for a codec that has work between them: the batch, then the fence.
+    // The middle of those steps, for a codec that has work between them: submits the batch, then
+    // the fence.
     HRESULT SubmitPicture(CVideoCommands& commands);
 
-    // From the start of one to the start of the other, between two flushes. Fails the writer where
-    // either is shorter.
+    // Copies from the start of one buffer to the start of the other, between two flushes. Fails the
+    // writer where either buffer is shorter.
     static void CopyBuffer(CVideoCommands& commands, const MediaOsResource& source,
         const MediaOsResource& destination, uint32_t size);
     // Whether the surface is as high as an odd number of macroblocks.

@@ -1,5 +1,5 @@
 // The MPEG-2 picture that some adapters of generation 6 must decode behind every VC-1 picture but a
-// skipped frame: after its status commands, in the same batch.
+// skipped frame. It comes after the VC-1 picture's status commands, in the same batch.
 #pragma once
 
 #include "media/decode/decoder_setup.h"

@@ -12,7 +12,7 @@
 
 namespace Media {
 
-// A DXVA_Status_VC1 or DXVA_Status_H264.
+// The bytes of a DXVA_Status_VC1 or DXVA_Status_H264.
 struct SDecodeStatus {
     static constexpr uint32_t kStatusByte = 8;
 
@@ -23,15 +23,16 @@ struct SDecodeStatus {
     std::array<uint8_t, 12> bytes;
 };
 
-// Until it is allocated, it writes nothing and has nothing to tell.
+// Until the memory is allocated, the ring writes nothing and has nothing to tell.
 class CStatusRing {
 public:
     bool Allocate(CMediaDevice& device);
 
-    // Into the picture's batch, before and after its work.
+    // Both write into the picture's batch, before and after its work.
     void WriteStart(CVideoCommands& commands) const;
     void WriteEnd(CVideoCommands& commands, const SDecodeStatus& status) const;
-    // Once that batch has been submitted, with the writer of the context that finishes the picture.
+    // To be called once that batch has been submitted, with the writer of the context that finishes
+    // the picture.
     HRESULT SubmitFence(CVideoCommands& commands, SBatchFlags flags);
 
     // Fills entries of 12 bytes, the newest picture first.

@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t kFirstProductWithPatches = 13;
 constexpr uint32_t kBitstreamMode = 4;
 constexpr uint32_t kJpegWork = 0xC1;
-// Header, pipe and four quantisation tables; and what each bitstream buffer adds.
+// The bytes for header, pipe and four quantisation tables; and those that each bitstream buffer
+// adds.
 constexpr uint32_t kPictureBytes = 768;
 constexpr uint32_t kRunBytes = 4 * IndirectBases::kWideWordCount;
 
@@ -43,7 +44,7 @@ HRESULT JpegDecodeDevice::Open() {
 }
 
 HRESULT JpegDecodeDevice::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
-    ForgetPicture(); // of a frame that the application hasn't ended
+    ForgetPicture(); // if the application hasn't ended its frame
     renderTarget_ =
         MediaOsSurface::FromHandle(device_, arguments.hRenderTarget, arguments.SubResourceIndex);
     return renderTarget_.IsLive() ? S_OK : E_INVALIDARG;
@@ -52,7 +53,7 @@ HRESULT JpegDecodeDevice::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET&
 HRESULT JpegDecodeDevice::EndFrame(D3DDDIARG_DECODEENDFRAME& arguments) {
     if (!arguments.pHandleComplete)
         return E_INVALIDARG;
-    // Clients of this decoder have room for the whole record there.
+    // Clients of this decoder have room for the whole record where others expect a handle.
     std::memcpy(arguments.pHandleComplete, &status_, sizeof status_);
     ForgetPicture();
     return S_OK;
@@ -77,7 +78,7 @@ HRESULT JpegDecodeDevice::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
     if (scans.empty())
         return S_OK;
 
-    // A call that fails may be repeated: it leaves the picture as the calls before have.
+    // A call that fails may be repeated, so it leaves the picture as the calls before have.
     std::optional<SOpenPicture> open = open_;
     if (!open) {
         const auto firstRows = picture_->PlaceIn(renderTarget_);
@@ -162,7 +163,7 @@ bool JpegDecodeDevice::WriteScan(
         planes |= 1 << *plane;
         status_.planeOffsets[*plane] = open.firstRows[*plane] * open.target.pitch;
         const bool isChroma = *plane > 0;
-        // Both chroma planes of a scan are decoded with one pair.
+        // Both chroma planes of a scan are decoded with one pair of Huffman tables.
         if (std::exchange(needed[isChroma], selectors).value_or(selectors) != selectors)
             return false;
         if (std::exchange(loaded[isChroma], selectors) != selectors) {

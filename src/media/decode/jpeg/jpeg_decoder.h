@@ -16,7 +16,7 @@ class JpegDecodeDevice final : public IDecodeDevice, private CResourceObserver {
 public:
     explicit JpegDecodeDevice(CMediaDevice& device);
 
-    // Once, after `new`.
+    // To be called once, after `new`.
     HRESULT Open();
 
     HRESULT SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) override;
@@ -32,7 +32,7 @@ private:
         SDataBuffer bitstream;
         uint32_t end = 0;
     };
-    // As things stood when its first scans came.
+    // A picture and its surroundings as they were when its first scans came.
     struct SOpenPicture {
         CJpegPicture picture;
         MediaOsSurface target;
@@ -41,7 +41,7 @@ private:
         std::array<SRun, kMostBitstreams> runs{};
         uint32_t runCount = 0;
     };
-    // By luma and chroma: the pair of Huffman tables that the engine has.
+    // The pair of Huffman tables that the engine has loaded, for luma and for chroma.
     using SLoadedTables = std::array<std::optional<std::pair<uint8_t, uint8_t>>, 2>;
 
     void ForgetResource(const D3d::D3DRESOURCE& resource) override;

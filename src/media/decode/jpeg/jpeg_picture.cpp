@@ -25,11 +25,11 @@ constexpr SChromaType kChromaTypes[] = {
     {8, 8, 0, 2},   // 4:4:4
     {32, 8, 5, 2},  // 4:1:1
     {8, 16, 6, 1},  // 4:2:2, vertical
-    {16, 16, 6, 2}, // both again, with four luma blocks
+    {16, 16, 6, 2}, // halved both ways, with four luma blocks
     {16, 16, 6, 1},
 };
 
-// What the surface command can tell.
+// The largest width and height that the surface command can tell.
 constexpr uint32_t kLargestSide = 1 << 14;
 
 } // namespace

@@ -14,15 +14,16 @@ class CJpegPicture {
 public:
     static constexpr uint32_t kPlaneCount = 3;
 
-    // None for parameters that are refused.
+    // Answers nothing for parameters that are refused.
     static std::optional<CJpegPicture> From(const SJpegParameters& parameters);
 
-    // With the size rounded up to whole blocks.
+    // The parameters, with the size rounded up to whole blocks.
     const SJpegParameters& GetParameters() const { return parameters_; }
     std::optional<uint32_t> FindPlane(uint8_t componentId) const;
     // In which rows of the target the planes begin: where the surface has them if the engine can
-    // write there, or else one behind the other. None for a target that can't hold them, nor for a
-    // linear one, which the engine doesn't write. One of an odd height is linear, for instance.
+    // write there, or else one behind the other. Nothing for a target that can't hold them, nor for
+    // a linear one, which the engine doesn't write. A surface of an odd height is linear, for
+    // instance.
     using SFirstRows = std::array<uint32_t, kPlaneCount>;
     std::optional<SFirstRows> PlaceIn(const MediaOsSurface& target) const;
 
@@ -31,7 +32,7 @@ public:
 
 private:
     SJpegParameters parameters_{};
-    // In whole MCUs.
+    // The size in pixels, rounded up to whole MCUs.
     uint32_t width_ = 0;
     uint32_t height_ = 0;
 };

@@ -10,7 +10,7 @@ struct SJpegTables {
     static constexpr uint32_t kQuantisationCount = 4;
     static constexpr uint32_t kHuffmanCount = 2;
 
-    // Both stop with false at a bad record; those before it stay loaded.
+    // Both stop with false at a bad record; the records before it stay loaded.
     bool LoadQuantTables(std::span<const SJpegQuantisationRecord> records);
     bool LoadHuffmanTables(std::span<const SJpegHuffmanRecord> records);
 

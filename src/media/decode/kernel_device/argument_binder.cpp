@@ -157,7 +157,7 @@ CArgumentBinder::Index CArgumentBinder::BindSampler(uint32_t index) {
     return samplerCount_++;
 }
 
-// Two fill the descriptor's samplers.
+// Two such states fill the descriptor's samplers.
 CArgumentBinder::Index CArgumentBinder::BindSampler8x8State(uint32_t index) {
     const Sampler8x8State* state = resources_.FindSampler8x8State(index);
     const uint32_t sampler = sampler8x8Count_ * sizeof *state / CStateHeap::kSamplerBytes;

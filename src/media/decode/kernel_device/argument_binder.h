@@ -1,5 +1,6 @@
-// Turns the arguments of one kernel into the bytes that it reads. What they name gets its states
-// and its place in the kernel's binding table or among its samplers, once for each form.
+// Turns the arguments of one kernel into the bytes that the kernel reads. A resource that they name
+// gets its states and its place in the kernel's binding table or among its samplers, once for each
+// form.
 #pragma once
 
 #include <array>
@@ -21,9 +22,10 @@ public:
         uint32_t descriptor)
         : hw_(hw), resources_(resources), table_(table), descriptor_(descriptor) {}
 
-    // `payload` is what the argument was laid out in. False when it can't be bound.
+    // `payload` is the data that the argument was laid out in. False when the argument can't be
+    // bound.
     bool Write(const SKernelArgument& argument, uint32_t thread, std::span<uint8_t> payload);
-    // After all arguments.
+    // To be called after all arguments.
     bool BindFixedBuffers(const SKernelBinaryTrailer& trailer);
 
 private:

@@ -55,7 +55,7 @@ struct SKernelDeviceCaps {
     uint32_t surfaces2D = 256;
     uint32_t surfaces3D = 64;
     uint32_t userSurfaces2D = 256;
-    // These four are the hardware's.
+    // The next four are the hardware's own limits.
     uint32_t threadBytes = 0;
     uint32_t bindingTableEntries = 0;
     uint32_t samplersPerKernel = 0;
@@ -88,8 +88,9 @@ struct SUserSurfaceRequest {
 };
 static_assert(sizeof(SUserSurfaceRequest) == 40 && offsetof(SUserSurfaceRequest, index) == 32);
 
-// In memory that is locked a slice may begin some rows behind the end of the one before. A client
-// is told only the rows' pitch and can't know where; what it reads and writes has no such gaps.
+// In memory that is locked, a slice may begin some rows behind the end of the one before. A client
+// is told only the rows' pitch and can't know where slices begin; what it reads and writes has no
+// such gaps.
 struct SSurface3DRequest {
     uint32_t height;
     uint32_t width;
@@ -102,7 +103,8 @@ struct SSurface3DRequest {
 };
 static_assert(sizeof(SSurface3DRequest) == 40 && offsetof(SSurface3DRequest, index) == 24);
 
-// Nearest, linear and anisotropic; wrap, mirror and clamp. Both count from 1.
+// The filters are nearest, linear and anisotropic; the modes of addressing wrap, mirror and clamp.
+// Both count from 1.
 struct SSamplerRequest {
     uint32_t magFilter;
     uint32_t minFilter;
@@ -123,7 +125,7 @@ struct SAvsSamplerRequest {
     using Taps = int8_t[17][8];
 
     uint8_t unread[8];
-    uint16_t bypassesScaler; // both in bit 0
+    uint16_t bypassesScaler; // this and the next one in bit 0
     uint16_t bypassesDetail;
     uint8_t unread12[2];
     uint8_t noiseEstimate;
@@ -134,7 +136,7 @@ struct SAvsSamplerRequest {
     uint8_t nonEdgeWeight;
     uint8_t unread20[12];
 
-    uint8_t adaptiveX; // the four values behind the next count only when both are 0
+    uint8_t adaptiveX; // the four values behind `adaptiveValue` only count when both of these are 0
     uint8_t adaptiveY;
     uint8_t adaptiveValue;
     uint8_t largestDerivativeOfFour;
@@ -151,7 +153,7 @@ struct SAvsSamplerRequest {
 };
 static_assert(sizeof(SAvsSamplerRequest) == 588 && offsetof(SAvsSamplerRequest, adaptiveX) == 32);
 
-// For which of its neighbours a thread waits.
+// The neighbours that a thread waits for.
 enum class EDependencyPattern : uint32_t { None, LeftAndAbove, LeftAndAboveRight, Left, Above };
 
 struct SThreadPosition {

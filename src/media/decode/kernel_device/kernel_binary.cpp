@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t kWordBytes = 4;
 constexpr uint32_t kRegisterBytes = 32;
 
-// What the layout reckons with.
+// The size that the layout reckons with for an argument.
 uint32_t GetSlotSize(const SKernelArgument& argument) {
     const bool isOneIndex = argument.kind == EKernelArgument::Nv12Group ||
                             argument.kind == EKernelArgument::Sampler8x8Surface;

@@ -13,7 +13,8 @@ namespace Media {
 
 enum class EKernelArgument : uint16_t {
     Value,
-    // All others are indices into the device's tables, and the kernel gets an index of its own.
+    // All other kinds are indices into the device's tables, and the kernel gets an index of its
+    // own.
     Sampler,
     Surface2D, // by blocks
     Buffer,
@@ -63,7 +64,7 @@ struct SKernelArgument {
         return {values + (isPerThread ? thread * size : 0), size};
     }
     bool IsIndex() const { return kind != EKernelArgument::Value; }
-    // These bind the same for every thread.
+    // Whether the argument binds the same for every thread.
     bool TakesFirstElement() const {
         using enum EKernelArgument;
         return kind == Nv12Group || kind == Sampler8x8State || kind == Sampler8x8Surface;
@@ -78,11 +79,11 @@ struct SKernelArgument {
 };
 
 struct SKernelBinary {
-    // The groups' counts and size, and the position of one.
+    // What a kernel is told of its group: the groups' counts and size, and the group's position.
     static constexpr uint32_t kGroupWordCount = 6;
 
     bool Parse(std::span<const uint8_t> binary);
-    // One of the two, once.
+    // One of these two must be called, once.
     bool LayOutForThreads(uint32_t mostThreadBytes);
     bool LayOutForGroups();
 
@@ -96,8 +97,8 @@ struct SKernelBinary {
     std::array<SKernelArgument, 255> arguments;
     SKernelBinaryTrailer trailer{};
 
-    uint32_t threadBytes = 0;   // whole words
-    uint32_t constantBytes = 0; // whole registers; of one group
+    uint32_t threadBytes = 0;   // in whole words
+    uint32_t constantBytes = 0; // in whole registers; of one group
     uint32_t groupWordsOffset = 0;
 };
 

@@ -14,7 +14,7 @@ auto* FindUsed(Table& table, uint32_t index) {
     return index < table.size() && table[index] ? &table[index] : nullptr;
 }
 
-// The first of `count` free entries in a row, or null.
+// Answers the first of `count` free entries in a row, or null.
 template <class Table>
 auto* FindFree(Table& table, uint32_t& index, uint32_t count = 1) {
     const auto run = std::ranges::search_n(
@@ -58,7 +58,7 @@ HRESULT Lock(Memory* memory, EKernelLockMode mode, void*& address) {
     return S_OK;
 }
 
-// Empty unless the request has memory and fits.
+// Answers an empty lock unless the request has memory and fits.
 CResourceLock LockForCopy(
     const MediaOsSurface& buffer, const SBufferRequest& request, uint32_t flags) {
     if (!request.memory || request.size == 0 || request.size > buffer.width)

@@ -1,5 +1,5 @@
-// All that a kernel's argument can name, in tables by index. They own what the client has made
-// through them. A full table, an index that names nothing and every other failure give E_FAIL.
+// All that a kernel's argument can name, in tables by index. The tables own what the client has
+// made through them. A full table, an index that names nothing and every other failure give E_FAIL.
 #pragma once
 
 #include <array>
@@ -49,7 +49,7 @@ public:
     HRESULT CreateSampler8x8State(SSampler8x8Request& request);
     HRESULT DestroySampler8x8State(SSampler8x8Request& request);
 
-    // Not live, or null, for an index that names nothing.
+    // These answer a surface that is not live, or null, for an index that names nothing.
     MediaOsSurface FindBuffer(uint32_t index) const;
     MediaOsSurface FindSurface2D(uint32_t index) const { return surfaces2D_.GetAt(index); }
     MediaOsSurface FindUserSurface2D(uint32_t index) const;
@@ -65,10 +65,10 @@ private:
         CResourceLock clientLock;
     };
 
-    // For a sampler of the scaler, also the entries behind it.
+    // How many entries the sampler takes: one of the scaler also takes some behind its own.
     uint32_t GetSamplerSpan(const SamplerParameters& sampler) const;
     HRESULT ReleaseSampler(uint32_t index);
-    // Null unless it has the request's sizes.
+    // Null unless the surface has the request's sizes.
     const COwnedSurface* MatchSurface3D(const SSurface3DRequest& request) const;
 
     CMediaDevice& device_;
@@ -76,7 +76,7 @@ private:
     std::array<SMemory, kKernelLimits.buffers> buffers_;
     std::array<SMemory, kKernelLimits.userSurfaces2D> userSurfaces_;
     std::array<SMemory, kKernelLimits.surfaces3D> surfaces3D_;
-    // One that is only kept free holds the first alternative.
+    // An entry that is only kept free for a sampler before it holds the first alternative.
     std::array<std::optional<SamplerParameters>, kKernelLimits.samplers> samplers_;
     std::array<std::optional<Sampler8x8State>, kSampler8x8Count> sampler8x8States_;
     std::array<std::optional<AvsState>, kAvsStateCount> avsStates_;

@@ -9,7 +9,7 @@ namespace Media {
 
 namespace {
 
-// A media object has a word of data at least.
+// A media object has at least a word of data.
 constexpr uint32_t kLeastThreadBytes = 4;
 
 } // namespace
@@ -122,7 +122,7 @@ bool CKernelTask::SetupKernel(uint32_t index, V6HDL::CCommandWriter* batch) {
            binder.BindFixedBuffers(kernel.trailer);
 }
 
-// Each group gets a copy of its own.
+// Each group gets its own copy of the constants.
 bool CKernelTask::WriteConstants(
     const SKernelBinary& kernel, CArgumentBinder& binder, uint32_t offset) {
     std::array<uint8_t, kKernelConstantBytes> room;
@@ -153,7 +153,7 @@ bool CKernelTask::WriteThreads(
     object.Set(object.kUsesScoreboard, positions && scoreboard_.isEnabled);
     object.Set(object.kScoreboardMask, positions ? scoreboard_.mask : 0);
 
-    // What is the same for all threads stays in here from the first.
+    // Data that is the same for all threads stays in here from the first thread on.
     std::array<uint8_t, SMediaLimits().payloadBytes> payload{};
     for (uint32_t thread = 0; thread < kernel.threadCount; ++thread) {
         for (const SKernelArgument& argument : kernel.GetArguments()) {

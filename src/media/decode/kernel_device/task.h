@@ -1,5 +1,5 @@
-// One task, from the client's request to the states and the media objects of its kernels. It is
-// used again for each request; its owner assigns the media state and submits.
+// One task, from the client's request to the states and the media objects of its kernels. The
+// object is used again for each request; its owner assigns the media state and submits.
 #pragma once
 
 #include <array>
@@ -28,13 +28,14 @@ public:
     CKernelTask(MediaHwInterface& hw, const CKernelResources& resources)
         : hw_(hw), resources_(resources) {}
 
-    // Check and lay out, and tell the interface of scoreboard and groups.
+    // Both check and lay out the task, and tell the interface of its scoreboard and its groups.
     bool SetupTask(const STaskRequest& request);
     bool SetupGroupTask(const SGroupTaskRequest& request);
-    // Into the current media state, and the front end's parameters. Without a batch no media object
-    // is written, but all is bound as it was when they were.
+    // Writes the kernels' states into the current media state, and sets the front end's parameters.
+    // Without a batch no media object is written, but all is bound as it was when the objects were
+    // written.
     bool SetupKernels(V6HDL::CCommandWriter* batch);
-    // When the task was not submitted.
+    // To be called when the task was not submitted.
     void DropKernels();
 
     // A task has groups, a walk, or else media objects.

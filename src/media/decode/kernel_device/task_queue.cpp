@@ -11,7 +11,7 @@ using V6HDL::EPostSync;
 constexpr uint64_t kNotWritten = ~uint64_t{0};
 constexpr uint32_t kKernelClient = 7;
 
-// Behind the media objects: the first waits for them, the second writes the time.
+// Two flushes behind the media objects: the first waits for them, the second writes the time.
 constexpr SBatchFlush kWaitForThreads = {.renderTargetCache = true, .stalls = true};
 constexpr SBatchFlush kWriteEndTime = {.stateCache = true,
     .constantCache = true,
@@ -108,7 +108,7 @@ HRESULT CTaskQueue::SubmitTask(uint32_t slot, CBatchBuffer* batch) {
     hw_.EmitCurbeLoad(commands);
     hw_.EmitInterfaceDescriptorLoad(commands);
 
-    // Nothing returns from a batch, so it writes the end time itself.
+    // The GPU doesn't return from a batch, so the batch writes the end time itself.
     if (batch) {
         hw_.AddPrivateStateCommand(
             commands, *batch, task_.GetKey().objectBytes + kFlushBytes, timeStamps_, end, true);

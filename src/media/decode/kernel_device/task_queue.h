@@ -1,5 +1,6 @@
-// The tasks that a client has enqueued and not yet seen done. It submits each between two time
-// stamps, which tell how far the GPU has come with it, and keeps the batches of media objects.
+// The tasks that a client has enqueued and not yet seen done. The queue submits each task between
+// two time stamps, which tell how far the GPU has come with it, and keeps the batches of media
+// objects.
 #pragma once
 
 #include <array>
@@ -19,7 +20,7 @@ public:
     // After a failure nothing is submitted and no slot is taken.
     HRESULT EnqueueTask(STaskRequest& request);
     HRESULT EnqueueGroupTask(SGroupTaskRequest& request);
-    // The answer that a task is done frees its slot.
+    // Once it has answered that a task is done, the task's slot is free.
     HRESULT QueryTaskStatus(STaskStatusRequest& request);
 
 private:
@@ -29,7 +30,7 @@ private:
     };
 
     HRESULT Enqueue(uint32_t& taskId);
-    // Sets the kernels up too. Null on failure.
+    // Also sets the kernels up. Null on failure.
     CBatchBuffer* GetBatchBuffer();
     HRESULT SubmitTask(uint32_t slot, CBatchBuffer* batch);
     void WriteTimeStamp(CCommandBuffer& commands, uint32_t offset) const;

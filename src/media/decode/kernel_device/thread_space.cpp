@@ -10,7 +10,7 @@ using enum EDependencyPattern;
 
 namespace {
 
-// A neighbour, as the scoreboard names it.
+// The offset to a neighbour, as the scoreboard takes it.
 constexpr uint32_t Delta(int32_t x, int32_t y) {
     return (x & 0xF) | (y & 0xF) << 4;
 }

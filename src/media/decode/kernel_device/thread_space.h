@@ -9,9 +9,9 @@
 
 namespace Media {
 
-// Switched off for a pattern that is not known.
+// The scoreboard is switched off for an unknown pattern.
 SScoreboard GetScoreboard(EDependencyPattern pattern);
-// None for a space that is empty or beyond the walker's counters.
+// Answers nothing for a space that is empty or beyond the walker's counters.
 std::optional<WalkerLoops> GetWalkerLoops(const STaskRequest& task, uint32_t threadCount);
 
 } // namespace Media

@@ -10,7 +10,7 @@ using namespace V6HDL::Vorn5;
 namespace {
 
 using SReferenceList = std::array<uint8_t, 32>;
-// For each entry and component the offset, then the weight.
+// For each entry and component the weight's offset, then the weight.
 using SWeightTable = std::array<uint8_t, 32 * 3 * 2>;
 
 constexpr uint32_t kVectorLineSize = 64;
@@ -103,7 +103,7 @@ AvcSlice CAvcKernelDecoder::DescribeSlice(
     const DXVA_Slice_H264_Long& slice, uint32_t start, uint32_t size) const {
     const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
     const EAvcSliceType type = GetSliceType(slice);
-    // It counts pairs where the picture has them.
+    // The number counts pairs of macroblocks where the picture has them.
     const uint32_t first = slice.first_mb_in_slice;
     AvcSlice object;
     object.Set(object.kSize, size);
@@ -162,7 +162,7 @@ bool CAvcKernelDecoder::RunBitstream(const SDataBuffer& bitstream, bool deblocks
     for (const SAvcSlice& slice : slices)
         write(*slice.record, slice.location + slice.headerSize, slice.size);
 
-    // The engine ends a slice where the next begins: an empty one stands behind the picture.
+    // The engine ends a slice where the next begins, so an empty slice stands behind the picture.
     for (const V6HDL::Field<> field : {object.kSize, object.kStart, object.kColumn, object.kRow})
         object.Set(field, 0);
     object.Set(object.kFirstMacroblock, picture_.GetCodedMacroblocks());

@@ -11,7 +11,8 @@ using enum EAdapterFlag;
 
 namespace {
 
-// Surfaces: the target's two planes, the luma of the references, their chroma, and these.
+// Numbers of surfaces: the target has two planes, then come the luma of the references, their
+// chroma, and the others below.
 constexpr uint8_t kFirstReference = 2;
 constexpr uint8_t kObjectBatch = 35;
 constexpr uint8_t kDeblockingData = 36;
@@ -24,11 +25,12 @@ constexpr auto kPictureSurfaces = [] {
 constexpr uint32_t kDependencyTable = 5;
 constexpr uint32_t kDeblockingTable = 6;
 
-// Descriptors. The next is the same for frames with macroblock pairs.
+// Numbers of descriptors. The one behind kOrderDescriptor does the same for frames with macroblock
+// pairs.
 constexpr uint32_t kOrderDescriptor = 16;
 constexpr uint32_t kDeblockingDescriptor = 18;
 
-// In the state buffer.
+// Places in the state buffer.
 constexpr uint32_t kSecondFrontEnd = 1152;
 constexpr uint32_t kWeightConstant = CStateBuffers::kConstants + 64;
 constexpr uint32_t kDependencyConstants = CStateBuffers::kConstants + 128;
@@ -91,7 +93,7 @@ bool CAvcKernelDecoder::WriteLastingState(const MediaOsResource& buffer) const {
     descriptors[AvcIdctObject::kLeading] = Describe(23);
     descriptors[AvcIdctObject::kFiller] = Describe(22);
 
-    // Behind their table the kernels tell where their routines for intra prediction lie.
+    // Behind their table the kernels' file tells where the routines for intra prediction lie.
     const auto told = [&](uint32_t word) {
         return states_.GetKernelWord(uint64_t{states_.GetKernelWord(0)} + word);
     };
@@ -114,13 +116,14 @@ bool CAvcKernelDecoder::WriteState(std::optional<int8_t> weight128) const {
     const DecodeFrontEnd second = hasScoreboard ? frontEnd : MakeFrontEnd(EFrontEndMode::Plain);
     frontEnd.Set(frontEnd.kScoreboard, true);
 
-    // What the threads are handed: residuals, and for inter pictures vectors and weights.
+    // Tells what the threads are handed: residuals, and for inter pictures vectors and weights.
     const bool isWeighted =
         picture_.parameters.weighted_pred_flag() || picture_.parameters.weighted_bipred_idc();
     const uint32_t delivery = picture_.IsIntra() ? 0x04300000
                               : isWeighted       ? 0x07300406
                                                  : 0x05300406;
-    // A descriptor for each kind of macroblock: four for intra ones, and one for all others.
+    // Tells the descriptor for each kind of macroblock: there are four for intra macroblocks, and
+    // one for all others.
     const uint32_t inter = 0x11111111 * (picture_.IsField() ? 5 : picture_.IsMbaff() ? 6 : 4);
     const uint32_t codec[] = {
         0, delivery, inter << 16 | 0x3210, inter, hasScoreboard ? 0x000000FFu : 0x800000FFu};
@@ -137,7 +140,8 @@ bool CAvcKernelDecoder::WriteState(std::optional<int8_t> weight128) const {
 CKernelDecoder::SPictureStart CAvcKernelDecoder::DescribeSurfaces(
     CSurfaceTable& surfaces, const MediaOsResource& data) const {
     surfaces.SetTarget(0, picture_.target);
-    // The states follow the used entries of the table, which go by frame store.
+    // The states follow the used entries of the binding table, which are in the order of frame
+    // stores.
     const uint32_t count =
         kAvcFrameStoreCount - std::ranges::count(picture_.references, SAvcPicture::kNoReference);
     uint32_t next = kFirstReference;
@@ -216,7 +220,7 @@ bool CAvcKernelDecoder::WriteMacroblocks(CAvcObjects& objects) {
 }
 
 bool CAvcKernelDecoder::Deblock(CVideoCommands& commands, const CSurfaceTable& surfaces) const {
-    // The target is there to read and to write.
+    // The target is in the table twice, to read and to write.
     static constexpr uint8_t kSurfaces[] = {kDeblockingData, 0, 1, 0, 1};
     if (commands.Submit() < 0 || !BeginBatch(commands))
         return false;
@@ -242,7 +246,7 @@ bool CAvcKernelDecoder::Deblock(CVideoCommands& commands, const CSurfaceTable& s
 }
 
 HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
-    // Several views are taken and not decoded.
+    // Streams of several views are accepted and not decoded.
     if (setup_.HasSeveralViews())
         return S_OK;
     if (!parser_.HasSurfaces())

@@ -8,18 +8,19 @@ namespace {
 
 enum EDirection : uint8_t { L0, L1, Both };
 
-// Inter types: 1 to 3 have one partition; from 4 on two, above each other and then side by side.
+// Types of inter macroblocks: 1 to 3 have one partition; from 4 on they have two, above each other
+// and then side by side.
 constexpr uint32_t kFirstHalvedType = 4;
 constexpr uint32_t kQuarteredType = 22;
 constexpr EDirection kHalves[][2] = {{L0, L0}, {L1, L1}, {L0, L1}, {L1, L0}, {L0, Both}, {L1, Both},
     {Both, L0}, {Both, L1}, {Both, Both}};
 
-// Intra types.
+// Types of intra macroblocks.
 constexpr uint32_t kLast16x16Type = 24;
 constexpr uint32_t kPcmType = 25;
 constexpr uint32_t kSwitchingType = 26;
 
-// Two bits for each partition.
+// Answers two bits for each partition.
 uint32_t GetDirections(const DXVA_MBctrl_H264& record) {
     const uint32_t type = record.MbType5Bits();
     if (type >= kQuarteredType)
@@ -79,7 +80,7 @@ bool CAvcObjects::AreValid(EDecodeLevel level) const {
            });
 }
 
-// The frame store, and above it whether its bottom field is meant.
+// Answers the frame store, and above it whether its bottom field is meant.
 uint32_t CAvcObjects::ResolveReference(uint32_t address, uint32_t list, uint32_t partition) const {
     const DXVA_MBctrl_H264& record = records_[address];
     const bool isFieldInFrame = !picture_.IsField() && record.mb_field_decoding_flag();
@@ -213,7 +214,7 @@ AvcMoCompObject CAvcObjects::MakeMoCompObject(uint32_t address) {
 }
 
 AvcIdctObject CAvcObjects::MakeIdctObject(uint32_t address) {
-    // Of the first coefficient, for each of the quantiser's six steps.
+    // The scales of a block's first coefficient, for each of the quantiser's six steps.
     constexpr uint32_t kLevelScales[] = {10, 11, 13, 14, 16, 18};
     const DXVA_MBctrl_H264& record = records_[address];
     auto object = MakeObject<AvcIdctObject>(address);

@@ -11,7 +11,7 @@ public:
     CAvcObjects(const CAvcParser& parser, const SAvcScalingLists& lists,
         const SCompressedBuffers& buffers, bool hasScoreboard);
 
-    // Whether each macroblock has a record, whose slice exists and whose place and data lie within
+    // Whether each macroblock has a record whose slice exists and whose place and data lie within
     // the picture and the buffer. Only then may objects be made.
     bool AreValid(EDecodeLevel level) const;
     const DXVA_Slice_H264_Long& GetSlice(uint32_t address) const {
@@ -37,7 +37,7 @@ private:
     const std::span<const DXVA_Slice_H264_Long> slices_;
     const SDataBuffer& data_;
     const bool hasScoreboard_;
-    // Both hold until a macroblock changes them.
+    // Both values hold until a macroblock changes them.
     uint32_t weighting_;
     uint32_t descriptor_ = 0;
 };

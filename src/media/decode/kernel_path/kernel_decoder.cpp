@@ -16,7 +16,8 @@ constexpr uint32_t kRenderEngine = 0;
 constexpr uint32_t kObjectSlotSize = 64;
 constexpr uint32_t kSelectMediaPipeline = 0x69040001;
 
-// The surfaces of MPEG-2 and VC-1. A reference has each plane twice, for top and for bottom fields.
+// Numbers of the surfaces of MPEG-2 and VC-1. A reference has each plane twice, for top and for
+// bottom fields.
 constexpr uint32_t kTarget = 1;
 constexpr uint32_t kForward = 4;
 constexpr uint32_t kBackward = 10;
@@ -58,7 +59,7 @@ MediaDescriptor CKernelDecoder::Describe(uint32_t kernel, uint32_t constantLengt
 }
 
 bool CKernelDecoder::BeginBatch(CVideoCommands& commands) const {
-    // An AVC picture with all its surfaces, and an object for each thread.
+    // The longest batch is an AVC picture with all its surfaces, and an object for each thread.
     constexpr uint32_t kLongest = 4096;
     return commands.EnsureSpace(kLongest + CStateBuffers::kTailSize, 0, CStateBuffers::kTailSize,
                setup_.batchFlags) &&
@@ -116,7 +117,7 @@ void CKernelDecoder::WriteBases(CVideoCommands& commands, const MediaOsResource*
 }
 
 void CKernelDecoder::WriteUrbPartition(CVideoCommands& commands, bool isForPass) {
-    // It must not straddle two lines of the cache.
+    // The command must not straddle two lines of the cache.
     if (const uint32_t room = 64 - commands.GetOffset() % 64; room < PartitionDecodeUrb::kBytes)
         commands.WriteZeros(room);
     commands.Write(PartitionDecodeUrb(isForPass));

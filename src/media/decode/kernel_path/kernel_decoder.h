@@ -1,6 +1,6 @@
 // What the decoders before generation 6 share. There kernels on the render engine make the
-// pictures, a thread for each macroblock or slice; the bitstreams of VC-1 and AVC are first parsed
-// by an engine of their own. No such adapter gets a Direct3D device today.
+// pictures, with a thread for each macroblock or slice; the bitstreams of VC-1 and AVC are first
+// parsed by an engine of their own. No such adapter gets a Direct3D device today.
 #pragma once
 
 #include "commands/vorn5_bitstream.h"
@@ -24,14 +24,14 @@ protected:
         uint32_t firstSurface;
         uint32_t surfaceEnd;
         const MediaOsResource& data;
-        // An object that must run first, if the adapter says so.
+        // An object that must run first on some adapters.
         std::span<const uint32_t> leadingObject = {};
     };
 
     explicit CKernelDecoder(const SDecoderSetup& setup)
         : CDecoder(setup), dialect_(setup.device, setup.caps) {}
 
-    // Contexts, state buffers, and batches for objects of that size.
+    // Takes contexts, state buffers, and batches for objects of that size.
     HRESULT InitializeKernels(uint32_t objectSize);
     bool UsesBitstreamEngine() const {
         return setup_.level == EDecodeLevel::Bitstream && setup_.standard != ECodecStandard::Mpeg2;
@@ -56,15 +56,15 @@ protected:
 
     // Makes room for a picture or a pass, and writes the header.
     bool BeginBatch(CVideoCommands& commands) const;
-    // The target and the references, for MPEG-2 and VC-1.
+    // Describes the target and the references, for MPEG-2 and VC-1.
     SPictureStart DescribeMpegPicture(
         const SMpegPicture& picture, CSurfaceTable& surfaces, const MediaOsResource& data) const;
     void WritePictureCommands(CVideoCommands& commands, const SPictureStart& start) const;
-    // With the choice of the media pipeline. `data` may be null.
+    // Also chooses the media pipeline. `data` may be null.
     void WriteBases(CVideoCommands& commands, const MediaOsResource* data) const;
     static void WriteUrbPartition(CVideoCommands& commands, bool isForPass);
     void WriteConstants(CVideoCommands& commands, uint32_t offset, uint32_t size) const;
-    // Before an object, where the adapter wants it.
+    // Goes before an object, where the adapter wants it.
     void WritePrefetch(
         V6HDL::CCommandWriter& batch, uint32_t allocation, uint32_t offset, uint32_t size) const;
     bool WriteBatchEnd(V6HDL::CCommandWriter& batch) const;
@@ -72,16 +72,16 @@ protected:
 
     // ---- The bitstream engine
 
-    // It fills in objects of 64 bytes, but for their headers: those are copied into the current
-    // batch first, from one that is written anew when the pictures change their shape.
+    // The engine fills in objects of 64 bytes, but for their headers: those are copied into the
+    // current batch first, from a batch that is written anew when the pictures change their shape.
     void WriteEmptyObjects(CVideoCommands& commands, const SPicture& picture, bool endsScoreboard);
-    // Of which it takes `size` bytes.
+    // Writes the first `size` bytes of the slice command, which is what the adapter's form has.
     template <class Slice>
     static void WriteSlice(CVideoCommands& commands, Slice slice, uint32_t size) {
         slice.Set(slice.kLength, size / 4 - 2);
         commands.WriteBytes(&slice, size);
     }
-    // The kernels run after it.
+    // The kernels run after the engine.
     bool SubmitBitstream(CVideoCommands& commands) {
         return commands.Submit() >= 0 && HandOver(kVideoSlot, kernelSlot_);
     }
@@ -106,8 +106,8 @@ private:
     SEmptyObjects written_;
 };
 
-// Makes each of `count` records longer where it lies, the last first. `extend(index, added)` fills
-// the new bytes, which are 0. False when the buffer has no room or can't be locked.
+// Makes each of `count` records longer where it lies, the last one first. `extend(index, added)`
+// fills the new bytes, which are 0 before. False when the buffer has no room or can't be locked.
 template <class Extend>
 bool ExpandDeblockingData(
     const SDataBuffer& data, uint32_t count, uint32_t size, uint32_t newSize, Extend extend) {

@@ -9,7 +9,7 @@ using namespace V6HDL::Vorn5;
 
 namespace {
 
-// One that the record doesn't decide stays as the macroblock before had it.
+// A macroblock whose record doesn't decide takes the descriptor of the macroblock before.
 uint32_t SelectDescriptor(const SPicture& picture, const DXVA_MBctrl_I& record, uint32_t last) {
     const uint32_t type = record.GetMotionType();
     if (picture.IsIntra() || record.wMBtype & record.kIntra)
@@ -54,7 +54,8 @@ void CMpeg2KernelDecoder::ForgetSurface(const D3d::D3DRESOURCE& resource) {
 }
 
 CKernelDecoder::SDescriptors CMpeg2KernelDecoder::MakeDescriptors() const {
-    // One for intra macroblocks, three for forward ones, four for the others; frames before fields.
+    // There is one descriptor for intra macroblocks, three for forward ones and four for the
+    // others; frames come before fields.
     constexpr uint32_t kCount = 8;
     const bool isBitstream = setup_.level == EDecodeLevel::Bitstream;
     const uint32_t constants = isBitstream                                      ? 16

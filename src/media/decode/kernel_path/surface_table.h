@@ -13,12 +13,12 @@ namespace Media {
 struct SBindingTable {
     uint32_t offsetInUnits = 0;
     std::span<const uint8_t> surfaces;
-    // A bit for each entry.
+    // Both have a bit for each entry.
     uint64_t present = ~uint64_t{0};
     uint64_t used = ~uint64_t{0};
 };
 
-// The resources that it is given outlive it.
+// The resources that the table is given must outlive it.
 class CSurfaceTable {
 public:
     using SState = V6HDL::Vorn5::DecodeSurface;
@@ -26,18 +26,18 @@ public:
     CSurfaceTable(const SPicture& picture, bool hasInterleavedChroma)
         : picture_(picture), planeCount_(hasInterleavedChroma ? 2 : 3) {}
 
-    // A number for each plane; for a field picture only its rows, unless `asFrame`.
+    // Gives each plane a number; for a field picture only the field's rows, unless `asFrame`.
     void SetTarget(uint32_t first, const MediaOsResource& surface, bool asFrame = false);
-    // Of the whole frame. Nothing for a plane that the surfaces don't have.
+    // Adds a plane of the whole frame. Does nothing for a plane that the surfaces don't have.
     void SetPlane(
         uint32_t number, const MediaOsResource& surface, uint32_t plane, uint32_t boundaryMode = 0);
-    // The width is in words.
+    // `width` is in words.
     void SetRows(uint32_t number, const MediaOsResource& buffer, uint32_t width, uint32_t height,
         bool isWritten);
     void SetWords(uint32_t number, const MediaOsResource& buffer, uint32_t count);
 
     static void WriteTable(CCommandBuffer& commands, const SBindingTable& table);
-    // Behind their table. Puts their resources into the allocation list.
+    // To be written behind their table. Puts their resources into the allocation list.
     void WriteStates(CCommandBuffer& commands, uint32_t first, uint32_t count = 1) const;
 
 private:

@@ -6,7 +6,7 @@
 
 namespace Media {
 
-// How the brightness of a reference is changed before it is used; each for the top and bottom
+// How the brightness of a reference is changed before it is used, for the top and for the bottom
 // field.
 struct SIntensityCompensation {
     std::array<int16_t, 2> scales{};
@@ -22,13 +22,13 @@ struct SVc1Constants {
         static constexpr V6HDL::Flag kTransformsItself{0, 12};
         static constexpr V6HDL::Field<> kRangeChange{0, 14, 13};
         static constexpr V6HDL::Flag kDeblocksByControlData{0, 15};
-        // Of the latest, the earlier and the backward compensation, two bits each: the fields it is
-        // for.
+        // Two bits each for the latest, the earlier and the backward compensation: the fields that
+        // the compensation is for.
         static constexpr V6HDL::Field<> kCompensatedFields{0, 21, 16};
         static constexpr V6HDL::Field<> kIntraBias{0, 31, 24};
     };
 
-    // Once for each picture: it notes a new compensation with the reference.
+    // To be called once for each picture, as it notes a new compensation with the reference.
     static SVc1Constants Make(const SMpegPicture& picture, EDecodeLevel level);
     bool IsCompensated() const { return flags.Get(flags.kCompensatedFields); }
 
@@ -37,7 +37,7 @@ struct SVc1Constants {
     std::array<uint8_t, 12> roundings = {31, 7, 31, 15, 3, 15, 3, 0, 3, 15, 3, 15};
     std::array<uint32_t, 8> filters = {0x08040201, 0xFC3512FD, 0xFF0909FF, 0xFD1235FC, 0x05060406,
         0x01030503, 0x05030503, 0x80402010};
-    // Forward and backward; all bits for a progressive one.
+    // For the forward and the backward reference; all bits are set for a progressive one.
     std::array<uint16_t, 2> referenceHeights = {0xFFFF, 0xFFFF};
     SIntensityCompensation earlier;
     SIntensityCompensation backward;

@@ -8,7 +8,8 @@ namespace Media {
 using namespace V6HDL::Vorn5;
 
 HRESULT CVc1KernelDecoder::Initialize() {
-    // Without kernels there is nothing to decode with.
+    // The flag says that there is no kernel for the second output, and this decoder has nothing but
+    // kernels to decode with.
     if (setup_.IsSet(EAdapterFlag::NoVc1SecondOutput))
         return E_INVALIDARG;
     if (const HRESULT result = InitializeKernels(Vc1IdctObject::kBytes); result < 0)
@@ -58,7 +59,7 @@ bool CVc1KernelDecoder::WriteState() {
         for (uint32_t i = 0; i < count; ++i)
             descriptors[next++] = Describe(firstKernel + i, constants, 0, table);
     };
-    // For intra pictures, for intra macroblocks of others, then by the kind of motion.
+    // Descriptors for intra pictures, for intra macroblocks of others, then by the kind of motion.
     constexpr uint32_t kRegisters = sizeof(SVc1Constants) / 32;
     const uint32_t intraKernel = picture_.IsInterlacedFrame() ? 12 : 1;
     add(intraKernel, !UsesBitstreamEngine(), kRegisters);
@@ -147,7 +148,7 @@ void CVc1KernelDecoder::WriteMacroblocks(CBatchWriter& batch, const CVc1Macroblo
             object.Set(object.kCodedBlocks, 0);
         }
     }
-    // The scoreboard waits for whole rows.
+    // The scoreboard waits for whole rows, so the last row is filled up.
     if constexpr (!kHasResiduals) {
         if (next % width && picture_.IsInterlacedFrame()) {
             object.Set(object.kLastColumn, true);

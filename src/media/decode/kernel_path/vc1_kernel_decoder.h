@@ -18,7 +18,7 @@ private:
     static constexpr uint32_t kDeblockingKernels = 9;
     static constexpr uint32_t kDeblockingTable = 3;
     static constexpr uint32_t kSecondOutputTable = 5;
-    // Surfaces beside target and references.
+    // Numbers of the surfaces beside target and references.
     static constexpr uint32_t kCoefficients = 0;
     static constexpr uint32_t kSecondOutputSource = 22;
     static constexpr uint32_t kSecondOutput = 25;
@@ -46,14 +46,14 @@ private:
     void WriteMacroblocks(CBatchWriter& batch, const CVc1Macroblocks& macroblocks,
         const SDataBuffer& data, uint32_t dataAllocation) const;
 
-    // vc1_bitstream.cpp
+    // These are in vc1_bitstream.cpp.
     bool RunBitstream(CVideoCommands& kernelCommands, const SCompressedBuffers& buffers);
     bool CopySkippedPicture(CVideoCommands& commands);
     V6HDL::Vorn5::Vc1Picture DescribePicture() const;
     V6HDL::Vorn5::Vc1Buffers DescribeBuffers(
         CVideoCommands& commands, const SDataBuffer& bitplanes) const;
 
-    // vc1_passes.cpp
+    // These are in vc1_passes.cpp.
     bool ReadsDeblockingData() const {
         return picture_.IsPredicted() || picture_.IsAdvancedProfile();
     }
@@ -68,7 +68,7 @@ private:
     SVc1PictureLayer layer_;
     SVc1Constants constants_;
     CVc1Slices slices_;
-    // Before them stand the descriptors of the macroblocks, the last of which is the scoreboard's.
+    // Before these stand the descriptors of the macroblocks, the last of which is the scoreboard's.
     uint32_t firstDeblockingDescriptor_ = 0;
 
     COwnedSurface coefficients_;
@@ -76,7 +76,7 @@ private:
     COwnedSurface rowStore_;
     std::array<COwnedSurface, 2> directVectors_; // by field
     COwnedSurface secondOutputObjects_;
-    std::array<uint32_t, 3> secondOutputShape_{}; // that they were written for
+    std::array<uint32_t, 3> secondOutputShape_{}; // the shape that they were written for
 };
 
 } // namespace Media

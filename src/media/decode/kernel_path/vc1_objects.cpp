@@ -11,7 +11,8 @@ using SRecord = DXVA_MBctrl_P;
 constexpr uint32_t kFieldMotion = 1;
 constexpr uint32_t kAtTopOfSlice = 1 << 11;
 
-// Keeps a block within one block's width of the picture, and the vector's fraction as it is.
+// Moves a vector so that its block stays within one block's width of the picture. The vector's
+// fraction stays as it is.
 void PullBack(SVc1Vector& vector, const SPicture& picture, uint32_t address, int32_t side) {
     const auto pull = [&](int32_t& value, int32_t place, int32_t count) {
         value = 4 * std::clamp(value >> 2, -side * (place + 1), side * std::max(count - place, 0)) +
@@ -72,8 +73,8 @@ Object MakeObject(const SMpegPicture& picture, const CVc1Macroblocks& macroblock
     return object;
 }
 
-// A bit for each edge between two luma blocks that are both smoothed, and above them one for the
-// chroma towards each neighbour.
+// Answers a bit for each edge between two luma blocks that are both smoothed, and above them one
+// for the chroma towards each neighbour.
 uint32_t GetOverlapEdges(uint32_t own, uint32_t above, uint32_t left, uint32_t right) {
     const auto edge = [&](uint32_t block, uint32_t other, uint32_t otherBlock) {
         return own >> (3 - block) & other >> (3 - otherBlock) & 1;
@@ -158,7 +159,7 @@ Vc1IdctObject MakeVc1IdctObject(const SMpegPicture& picture, const CVc1Macrobloc
     object.Set(object.kLumaTransforms, transforms);
     object.Set(object.kChromaTransforms, transforms >> 32);
 
-    // A neighbour before the first record wraps round, and has none.
+    // The index of a neighbour before the first record wraps round, so there is no record for it.
     const DXVA_MBctrl_I& record = macroblocks[index];
     const uint32_t width = picture.widthInMbs;
     const uint32_t none = macroblocks.GetCount();

@@ -27,7 +27,8 @@ void CVc1KernelDecoder::WritePassState(CVideoCommands& commands, uint32_t consta
 }
 
 bool CVc1KernelDecoder::Deblock(CVideoCommands& commands, const SPictureStart& start) {
-    // For luma and for chroma: the control data, and the target to read and to write.
+    // The surfaces for luma and then for chroma: the control data, and the target to read and to
+    // write.
     static constexpr uint8_t kSurfaces[] = {
         kDeblockingData, 1, 2, 3, 1, 2, 3, kDeblockingData, 1, 2, 3, 1, 2, 3};
     if (!BeginPass(commands, EExtraWork::Deblocking, start))
@@ -92,7 +93,7 @@ bool CVc1KernelDecoder::WriteSecondOutput(CVideoCommands& commands, const SPictu
     constants.Set(constants.kBlockWidth, 16);
     constants.Set(constants.kBlockHeight, 16);
 
-    // The picture's own constants are still being read: the pass takes the next state buffer.
+    // The picture's own constants are still being read, so the pass takes the next state buffer.
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;
     if (!WriteState() ||
         !Put(CResourceLock(GetStateBuffer(), D3d::kLockWriteOnly), CStateBuffers::kConstants,

@@ -8,7 +8,8 @@ constexpr uint32_t kAlignment = 64;
 constexpr uint32_t kStartCodeSize = 4;
 constexpr uint32_t kHeaderBits = 6;
 
-// For the two kinds of quantiser scale, and within each for the two formats of intra codes.
+// The filler slices for the two kinds of quantiser scale, and within each for the two formats of
+// intra codes.
 constexpr uint8_t kFillerSlices[4][12] = {
     {0x00, 0x00, 0x01, 0x01, 0x52, 0x97, 0xE2, 0x54, 0xA5, 0x22, 0x20, 0x00},
     {0x00, 0x00, 0x01, 0x01, 0x52, 0x97, 0xE2, 0x4D, 0x1A, 0x34, 0x61, 0x86},

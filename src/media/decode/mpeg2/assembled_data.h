@@ -10,7 +10,7 @@
 
 namespace Media {
 
-// The context on which the copies run.
+// The slot of the GPU context on which the copies run.
 inline constexpr uint32_t kStreamOutSlot = 3;
 
 class CAssembledData {
@@ -24,9 +24,10 @@ public:
     void Begin();
     SDataBuffer GetData() const { return {buffers_[index_], fill_}; }
     bool HasRoomFor(uint32_t size) const { return size <= capacity_ - fill_; }
-    // Both answer where it lies; nothing without room, and when the copy can't be submitted.
+    // Both answer where the new data lies; nothing without room, and when the copy can't be
+    // submitted.
     std::optional<SDataRange> Append(const SDataBuffer& data);
-    // A slice of one grey macroblock, for a picture with that coding extension.
+    // Appends a slice of one grey macroblock, for a picture with that coding extension.
     std::optional<SMpeg2Slice> AppendFiller(uint32_t codingExtension);
 
 private:

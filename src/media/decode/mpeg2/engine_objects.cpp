@@ -29,7 +29,7 @@ void CMpeg2Objects::WriteSlices(
     for (const SMpeg2Slice& slice : slices) {
         SMpeg2Slice moved = slice;
         moved.start += data.start;
-        // Before the first one there is only itself.
+        // Before the first slice there is no other to fill a gap with than itself.
         if (!lastSlice_.size)
             lastSlice_ = moved;
         FillWithSlices(batch, slice.address);
@@ -48,7 +48,7 @@ void CMpeg2Objects::FillWithSlices(CCommandWriter& batch, uint32_t end) {
     }
 }
 
-// Like the reference at the same place.
+// A macroblock that is like the reference at the same place.
 Mpeg2Macroblock CMpeg2Objects::MakeStill() const {
     constexpr uint32_t kBothFromBottom = 3;
     Mpeg2Macroblock object;
@@ -62,7 +62,7 @@ Mpeg2Macroblock CMpeg2Objects::MakeStill() const {
 Mpeg2Macroblock CMpeg2Objects::MakeMacroblock(
     const CMpeg2Macroblocks& macroblocks, uint32_t index) const {
     const DXVA_MBctrl_I& record = macroblocks[index];
-    // An application may tell no direction where nothing moves, as the stream does.
+    // Where nothing moves, an application may tell no direction, as the stream does.
     if (!isIntra_ && !(record.wMBtype & (record.kIntra | record.kForward | record.kBackward))) {
         Mpeg2Macroblock still = MakeStill();
         still.Set(still.kFieldTransform, record.wMBtype & record.kFieldResidual);
@@ -111,8 +111,8 @@ void CMpeg2Objects::WriteMacroblocks(
     }
 }
 
-// What is missing is what the standard calls skipped: like the reference in a predicted picture,
-// and in a bidirectional one moved as the macroblock before it, but as a whole.
+// Missing macroblocks are what the standard calls skipped: in a predicted picture they are like the
+// reference, and in a bidirectional one they move as the macroblock before them, but as a whole.
 void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
     const Mpeg2Macroblock last = lastMacroblock_;
     if (isIntra_)

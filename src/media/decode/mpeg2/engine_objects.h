@@ -1,5 +1,5 @@
-// Writes the slices or macroblocks of one MPEG-2 picture as objects of the video engine, which must
-// be told of every macroblock: where the stream leaves some out, it fills in.
+// Writes the slices or macroblocks of one MPEG-2 picture as objects of the video engine. The engine
+// must be told of every macroblock, so this fills in those that the stream leaves out.
 #pragma once
 
 #include <optional>
@@ -17,7 +17,8 @@ struct SDataRange {
     uint32_t size = 0;
 };
 
-// Whatever lies outside the picture or its data fails the batch.
+// An object whose place lies outside the picture, or whose data lies outside the buffer, fails the
+// batch.
 class CMpeg2Objects {
 public:
     CMpeg2Objects() = default;
@@ -31,8 +32,8 @@ public:
     // The macroblock that the engine expects.
     uint32_t GetNextAddress() const { return next_; }
     bool IsComplete() const { return next_ == count_; }
-    // One macroblock to fill in with; only where it lies matters. Without it the slice before a gap
-    // is used again.
+    // Sets a macroblock to fill gaps with; only its place in the data matters. Without a filler the
+    // slice before a gap is used again.
     void SetFiller(const SMpeg2Slice& filler) { filler_ = filler; }
     bool HasFiller() const { return filler_.has_value(); }
 

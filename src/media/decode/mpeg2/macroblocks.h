@@ -24,8 +24,8 @@ public:
         return picture_.IsIntra() ? buffer_.GetRecords<DXVA_MBctrl_I>()[index]
                                   : buffer_.GetRecords<DXVA_MBctrl_P>()[index];
     }
-    // As the hardware takes them: those of fields in a frame count the field's rows. 0 where the
-    // macroblock has none.
+    // The vectors as the hardware takes them: those of fields in a frame count the field's rows. 0
+    // where the macroblock has none.
     SVectors GetVectors(uint32_t index) const;
 
     static uint32_t GetCoefficientBytes(const DXVA_MBctrl_I& record);

@@ -8,10 +8,10 @@ using namespace V6HDL;
 
 namespace {
 
-// Picture state, matrices and the start of every batch.
+// The bytes of picture state, matrices and the start of every batch.
 constexpr uint32_t kPictureBytes = 640;
 
-// One for each direction: with a single one a context could take its own signal.
+// Each direction has a semaphore: with a single one a context could take its own signal.
 constexpr uint32_t kDataHasComeSemaphore = 0;
 constexpr uint32_t kBufferIsFreeSemaphore = 1;
 
@@ -30,7 +30,7 @@ Command DescribePicture(const SMpegPicture& picture) {
     return command;
 }
 
-// Forward and backward for top fields, then for bottom fields.
+// Answers the forward and backward references for top fields, then for bottom fields.
 std::array<const MediaOsSurface*, 4> GetReferences(const SMpegPicture& picture) {
     const MediaOsSurface* forward = &picture.forward;
     const MediaOsSurface* backward = picture.IsBidirectional() ? &picture.backward : forward;
@@ -128,7 +128,7 @@ HRESULT CMpeg2EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
 
     BeginWorkload(picture_.coding);
 
-    // A call that fails leaves the picture as the calls before have left it.
+    // A call that fails leaves the picture as the calls before it have.
     const CMpeg2Objects before = objects_;
     if (const HRESULT result = AddCall(buffers); result < 0) {
         objects_ = before;
@@ -144,7 +144,7 @@ HRESULT CMpeg2EngineDecoder::AddCall(const SCompressedBuffers& buffers) {
     if (const HRESULT result = IsBitstream() ? slices_.Read(setup_, picture_, buffers) : S_OK;
         result < 0)
         return result;
-    // The last batch is kept for what the end of the frame fills in.
+    // The last batch is kept for the macroblocks that the end of the frame fills in.
     if (openBatches_ + 1 >= batches_.GetCount())
         return E_OUTOFMEMORY;
     if (!openBatches_ && (isAssembled_ = NeedsWholePictures() && !BringsWholePicture(buffers)))

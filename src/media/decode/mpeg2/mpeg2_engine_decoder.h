@@ -46,8 +46,8 @@ private:
 
     // The picture whose objects are being written, and how many batches hold them so far.
     SMpegPicture picture_;
-    SMpeg2Matrices pictureMatrices_; // as they were at its first call
-    SDecodeStatus status_{};         // of its last call
+    SMpeg2Matrices pictureMatrices_; // as they were at the picture's first call
+    SDecodeStatus status_{};         // of the picture's last call
     CMpeg2Objects objects_;
     uint32_t openBatches_ = 0;
     bool isAssembled_ = false;

@@ -42,7 +42,8 @@ HRESULT CMpeg2Slices::Read(
             break;
         if (isOutside)
             continue;
-        // It ends with its row. Players count on to the next one that has reached them.
+        // A slice ends with its row. Players count its macroblocks on to the next slice that has
+        // reached them.
         const uint32_t macroblocks = std::min<uint32_t>(slice.wNumberMBsInSlice, width - column);
         expected = address + macroblocks;
         if (checksLength && macroblocks == 0)

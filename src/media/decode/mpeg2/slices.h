@@ -8,13 +8,13 @@
 
 namespace Media {
 
-// One that lies within the picture and the bitstream.
+// A slice that lies within the picture and the bitstream.
 struct SMpeg2Slice {
     uint32_t GetEnd() const { return address + macroblockCount; }
 
     uint32_t address;
     uint32_t macroblockCount;
-    // From the byte in which its first macroblock begins.
+    // The data from the byte in which the slice's first macroblock begins.
     uint32_t start;
     uint32_t size;
     uint32_t firstBit;
@@ -27,8 +27,8 @@ public:
         return slices_.Allocate(setup.GetMaxMacroblocks());
     }
 
-    // E_INVALIDARG for more slices than macroblocks. It marks the last good one in the
-    // application's records.
+    // E_INVALIDARG for more slices than macroblocks. Marks the last good slice in the application's
+    // records.
     HRESULT Read(
         const SDecoderSetup& setup, const SPicture& picture, const SCompressedBuffers& buffers);
 

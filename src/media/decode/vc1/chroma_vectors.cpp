@@ -8,8 +8,8 @@ namespace Media {
 
 namespace {
 
-// The median over the blocks whose bits are set; of an even number, the mean of the middle two. 0
-// for fewer than two.
+// The median over the blocks whose bits are set; for an even number of blocks, the mean of the
+// middle two. 0 for fewer than two blocks.
 int32_t GetMedian(const SVc1Vectors& luma, int32_t SVc1Vector::*component, uint32_t blocks) {
     int32_t sum = 0, least = INT_MAX, greatest = INT_MIN;
     for (uint32_t block = 0; block < luma.size(); ++block) {
@@ -51,7 +51,8 @@ SFieldChroma CodecHal_Vc1FieldChromaMv(
     uint32_t fieldSelects, bool isBottomField, bool isFast, SVc1Vectors& luma) {
     for (uint32_t block = 0; block < luma.size(); ++block)
         luma[block].y += GetParityOffset(isBottomField, fieldSelects >> block & 1);
-    // The field that most blocks refer to; at two each, the picture's own parity.
+    // The chroma refers to the field that most blocks refer to; at two each, to that of the
+    // picture's own parity.
     const int32_t toBottom = std::popcount(fieldSelects & 15);
     const bool refersToBottom = toBottom == 2 ? isBottomField : toBottom > 2;
     const SVc1Vector vector = Combine(luma, (refersToBottom ? fieldSelects : ~fieldSelects) & 15);

@@ -32,7 +32,7 @@ void SetPictureKind(Command& command, const SMpegPicture& picture) {
         picture.IsField() ? 3 - picture.IsTopFieldFirst() : picture.IsInterlacedFrame());
     command.Set(command.kImplicitQuantiser, true);
     command.Set(command.kQuantiserKinds, kUniform);
-    // The coefficients are done with it, but the loop filter goes by it.
+    // The coefficients need the quantiser no more, but the loop filter goes by it.
     command.Set(command.kQuantiser, picture.parameters.bReservedBits);
 }
 

@@ -15,7 +15,7 @@ public:
         const SMpegPicture& picture;
         const CVc1Macroblocks& macroblocks;
         uint32_t coefficientBytes;
-        // By macroblock address; empty without in-loop deblocking.
+        // A macroblock's filter data by its address; empty without in-loop deblocking.
         std::span<const uint8_t> filters;
         bool reordersSubBlocks;
     };
@@ -23,15 +23,17 @@ public:
     // Earlier calls have decoded the macroblocks before `firstAddress`.
     CVc1Objects(const SSources& sources, uint32_t firstAddress);
 
-    // Up to the end of the picture. An address or coefficients out of range fail the batch.
+    // Writes objects up to the end of the picture. An address or coefficients out of range fail the
+    // batch.
     void Write(V6HDL::CCommandWriter& batch);
-    // Behind the last macroblock that the call has named.
+    // The address behind the last macroblock that the call has named.
     uint32_t GetEndOfRecords() const { return endOfRecords_; }
 
 private:
     V6HDL::Vc1Macroblock Describe(uint32_t index) const;
     void SetMotion(V6HDL::Vc1Macroblock& object, uint32_t index) const;
-    // Of the macroblock whose address is so much lower: a skipped one may have no record.
+    // The overlapping blocks of the macroblock whose address is so much lower. A skipped one may
+    // have no record.
     uint32_t GetOverlappingBlocksBefore(uint32_t index, uint32_t distance) const;
     void SetOverlap(V6HDL::Vc1Macroblock& object, uint32_t index) const;
     void WriteNext(V6HDL::CCommandWriter& batch, V6HDL::Vc1Macroblock object);

@@ -22,7 +22,8 @@ class CFieldHistory {
 public:
     CFieldHistory(SVc1History& history, uint32_t field) : history_(history), field_(field) {}
 
-    // The engine changes a reference twice at most; of more the last two count.
+    // The engine changes a reference twice at most. Where there are more compensations, the last
+    // two count.
     void Add(SIntensity intensity) const {
         if (IsCompensatedTwice())
             Put(false, Get(true));
@@ -61,7 +62,7 @@ private:
     uint32_t field_;
 };
 
-// Of a field picture the top field's values are the upper bytes.
+// In a field picture the top field's values are the upper bytes.
 SIntensity GetIntensity(const SMpegPicture& picture, uint32_t field) {
     const uint16_t scale = picture.parameters.wBitstreamFcodes;
     const uint16_t shift = picture.parameters.wBitstreamPCEelements;

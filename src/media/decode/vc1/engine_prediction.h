@@ -6,7 +6,8 @@
 
 namespace Media {
 
-// Once for each picture: it notes in the references' histories what this picture does to them.
+// To be called once for each picture, as it notes in the references' histories what this picture
+// does to them.
 V6HDL::Vorn6Vc1Prediction SetupVc1PredPipeState(const SMpegPicture& picture);
 
 } // namespace Media

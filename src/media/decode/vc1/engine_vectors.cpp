@@ -80,7 +80,8 @@ SVc1Motion PrepareVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctr
     } else if (picture.IsProgressive()) {
         motion.chroma = CodecHal_Vc1ChromaMv(record.wPatternCode >> 12, given);
     } else if (picture.IsField()) {
-        // This moves the vectors that it gets. Luma's go out as they came, as with one vector.
+        // The call changes the vectors that it gets. The luma's vectors go out as they came, as
+        // with one vector.
         const SFieldChroma chroma = CodecHal_Vc1FieldChromaMv(
             motion.fieldSelects, picture.IsBottomField(), picture.HasFastChromaMotion(), given);
         motion.chroma = chroma.vector;

@@ -17,7 +17,8 @@ CVc1FieldSurfaces::SEntry* CVc1FieldSurfaces::CodecHal_GetReferenceSlot(
         if (entry.standsFor == surface)
             return &entry;
     }
-    // The picture has two other surfaces at most.
+    // An entry that the picture uses must stay. The picture has two other surfaces at most, so one
+    // entry is free.
     const auto isInUse = [&](const MediaOsResource& held) {
         return held.IsLive() &&
                (held == picture.target || held == picture.forward || held == picture.backward);

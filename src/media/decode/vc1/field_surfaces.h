@@ -13,7 +13,7 @@ public:
     struct SEntry {
         COwnedSurface surface;
         MediaOsResource standsFor;
-        // It holds a copy of that picture.
+        // Whether the surface holds a copy of the picture that it stands for.
         bool isPrepared = false;
     };
     struct SChoice {
@@ -26,7 +26,8 @@ public:
     // No two different surfaces of the picture get the same entry, and a second field gets the
     // target of the first.
     SChoice Choose(const SMpegPicture& picture);
-    // Something is decoded into it: a copy is out of date.
+    // To be called when something is decoded into the target itself: a copy of it is then out of
+    // date.
     void Invalidate(const MediaOsResource& target);
     void Forget(const D3d::D3DRESOURCE& resource);
 
@@ -35,7 +36,7 @@ private:
 
     SEntry* CodecHal_GetReferenceSlot(const MediaOsResource& surface, const SMpegPicture& picture);
 
-    // The last is for bidirectional pictures, which nothing refers to.
+    // The last entry is for bidirectional pictures, which nothing refers to.
     std::array<SEntry, kReferenceCount + 1> entries_;
     uint32_t next_ = 0;
     SEntry* lastTarget_ = nullptr;

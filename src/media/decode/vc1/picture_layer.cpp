@@ -36,13 +36,13 @@ bool SVc1PictureLayer::Parse(const SVc1ExtensionRecord* record, const SMpegPictu
     rawBitplanes = bits(11, 6, 0);
     hasBitplanes = bits(11, 7, 7);
 
-    // Nothing refers to B and BI pictures. Of two fields both are such, or none.
+    // Nothing refers to B and BI pictures. Of two fields either both are such, or neither.
     const bool isReference =
         !picture.IsBidirectional() && (picture.IsField() ? pictureType < 4 : pictureType != 3);
     if (isReference) {
         wasAnchorTopFieldFirst = picture.IsTopFieldFirst();
         anchorCodings[picture.IsBottomField()] = picture.coding;
-        // Later fields find no vectors in an intra frame, whichever they are.
+        // Later fields find no vectors in an intra frame, whichever parity they have.
         if (picture.IsIntra() && !picture.IsField())
             anchorCodings.fill(picture.coding);
     }

@@ -9,14 +9,14 @@ struct SVc1ExtensionRecord {
     uint8_t bytes[12];
 };
 
-// It holds until the next record comes.
+// The picture layer holds until the next record comes.
 struct SVc1PictureLayer {
-    // False for no record.
+    // False when there is no record.
     bool Parse(const SVc1ExtensionRecord* record, const SMpegPicture& picture);
 
     // Whether a frame is an I or BI picture.
     bool IsIntraFrame() const { return pictureType == 0 || pictureType == 3; }
-    // A copy of its forward reference.
+    // Whether the picture is a copy of its forward reference.
     bool IsSkipped(const SPicture& picture) const { return !picture.IsField() && pictureType == 4; }
     // Which of two fields a predicted field with one reference refers to.
     bool GetReferenceFieldPolarity(const SPicture& picture) const;
@@ -29,9 +29,9 @@ struct SVc1PictureLayer {
     uint8_t scaleFactor = 0;
     uint8_t quantiser = 0;
     uint8_t alternateQuantiser = 0;
-    uint8_t frameCodingMode = 0; // from 2 on fields
-    // Of a frame I, P, B, BI or skipped; of two fields I/I, I/P, P/I, P/P, B/B, B/BI, BI/B or
-    // BI/BI.
+    uint8_t frameCodingMode = 0; // fields from 2 on
+    // For a frame the types are I, P, B, BI and skipped; for two fields I/I, I/P, P/I, P/P, B/B,
+    // B/BI, BI/B and BI/BI.
     uint8_t pictureType = 0;
     uint8_t conditionalOverlap = 0;
     uint8_t quantiserKinds = 0; // uniform, and above it half steps
@@ -56,7 +56,8 @@ struct SVc1PictureLayer {
     uint8_t rawBitplanes = 0;
     bool hasBitplanes = false;
 
-    // Of the last picture that others may refer to; by field, a frame counting as the top one.
+    // The codings of the last picture that others may refer to, by field; a frame counts as the top
+    // field.
     std::array<EPictureCoding, 2> anchorCodings{};
     bool wasAnchorTopFieldFirst = false;
 };

@@ -7,14 +7,14 @@
 namespace Media {
 
 struct SSecondOutputConstants : V6HDL::Record<8> {
-    // From generation 6 on: width, and above it height.
+    // The block's size from generation 6 on: the width, and above it the height.
     static constexpr V6HDL::Word<> kBlockSize{1};
     static constexpr V6HDL::Flag kAdvancedProfile{2, 0};
     static constexpr V6HDL::Flag kMapsRange{2, 1};
     static constexpr V6HDL::Field<> kUpsampling{2, 3, 2};
     static constexpr V6HDL::Flag kIsField{2, 5};
     static constexpr V6HDL::Field<> kRangeMapping{2, 15, 8};
-    // Before generation 6.
+    // The block's size before generation 6.
     static constexpr V6HDL::Word<> kBlockWidth{4};
     static constexpr V6HDL::Word<> kBlockHeight{6};
 

@@ -6,7 +6,7 @@ CVc1Macroblocks::CVc1Macroblocks(const SMpegPicture& picture, const CRecordBuffe
     : picture_(picture), buffer_(buffer), count_(buffer.GetStatedMacroblockCount()),
       capacity_(picture.IsIntra() ? buffer.GetRecords<DXVA_MBctrl_I>().size()
                                   : buffer.GetRecords<DXVA_MBctrl_P>().size()) {
-    // With a second output that is scaled up, applications count that one's macroblocks.
+    // When a second output is scaled up, applications count the macroblocks of that output.
     if (picture.hasSecondOutput && picture.GetUpsampling())
         count_ = std::min(count_, picture.GetMacroblockCount());
 }

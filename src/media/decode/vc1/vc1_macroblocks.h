@@ -27,7 +27,7 @@ public:
     bool IsIntra(uint32_t index) const {
         return picture_.IsIntra() || (*this)[index].wMBtype & DXVA_MBctrl_I::kIntra;
     }
-    // The luma blocks that are smoothed with their neighbours. None for an index that has no
+    // The luma blocks that are smoothed with their neighbours. No blocks for an index that has no
     // record.
     uint32_t GetOverlappingBlocks(uint32_t index) const;
     // The transform of each of the six blocks with its coded sub-blocks, a byte each.

@@ -13,7 +13,8 @@ bool CVc1Slices::Read(const SPicture& picture, const SCompressedBuffers& buffers
         const uint32_t bytes = std::min(
             record.dwSliceBitsInBuffer / 8, buffers.data.size - record.dwSliceDataLocation);
         const uint32_t headerBytes = record.wMBbitOffset / 8;
-        // In a second field the rows of the first may count, as they do in the stream.
+        // The rows of a second field may be counted on from those of the first, as they are in the
+        // stream.
         const uint32_t rowsBefore =
             picture.isSecondField && record.wVerticalPosition >= picture.pictureHeightInMbs
                 ? picture.pictureHeightInMbs

@@ -6,9 +6,9 @@
 
 namespace Media {
 
-// One that lies within the bitstream. Together they cover the picture's rows.
+// A slice that lies within the bitstream. Together the slices cover the picture's rows.
 struct SVc1Slice {
-    // From the byte in which its first macroblock begins.
+    // The data from the byte in which the slice's first macroblock begins.
     uint32_t start;
     uint32_t size;
     uint32_t firstBit;

@@ -51,7 +51,7 @@ struct SHandshake {
 };
 static_assert(sizeof(SHandshake) == 20);
 
-// The kernel-mode driver writes it while it takes the batch.
+// What the kernel-mode driver writes while it takes the batch.
 struct SComposeResult {
     uint8_t first;
     uint32_t second;
@@ -59,7 +59,7 @@ struct SComposeResult {
 };
 static_assert(sizeof(SComposeResult) == 12);
 
-// The later form has a version before it.
+// The later form of the record has a version before it.
 struct SComposeRecord {
     SComposeResult result;
     uint32_t request;

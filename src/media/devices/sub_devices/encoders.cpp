@@ -12,7 +12,7 @@ namespace {
 
 using enum EAdapterFlag;
 
-// Among the coding limits: what later generations have learnt.
+// Bits of the coding limits that only later generations have.
 constexpr uint32_t kLaterAvcTools = 1 << 22 | 1 << 25;
 constexpr uint32_t kLaterMpeg2Tools = 1 << 22;
 

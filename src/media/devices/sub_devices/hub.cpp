@@ -12,7 +12,7 @@ namespace Media {
 
 namespace {
 
-// In the order in which they are listed.
+// The sub-devices in the order in which they are listed.
 constexpr const MediaSubDeviceTable* kSubDevices[] = {
     &kVideoProcessing,
     &kAvcEncoder,

@@ -1,5 +1,6 @@
 // The decode device that decodes nothing: through it an application lists the sub-devices, asks
-// about them and opens one. From then on every call goes to that one, which the hub owns.
+// about them and opens one. From then on every call goes to the opened sub-device, which the hub
+// owns.
 #pragma once
 
 #include <memory>

@@ -8,7 +8,8 @@ namespace Media {
 
 namespace {
 
-// A block may end behind the last field that its function uses. It is answered only on success.
+// A request's block may end behind the last field that its function uses. The block is only
+// answered on success.
 template <class Owner, class Request>
 HRESULT Serve(Owner& owner, HRESULT (Owner::*function)(Request&), std::span<uint8_t> block,
     size_t size = sizeof(Request)) {
@@ -75,7 +76,7 @@ private:
                    WriteRecord(answer, uint32_t{2});
         case EKernelQuery::FirstAdapterWord:
         case EKernelQuery::SecondAdapterWord:
-            // Only the client knows what they mean.
+            // Only the client knows what these two words mean.
             return std::memcpy(answer.data(),
                 device_.GetAdapterInfo().reserved216 +
                     (query == EKernelQuery::FirstAdapterWord ? 0 : 4),

@@ -17,7 +17,7 @@ enum class EKernelQuery : uint32_t {
     SecondAdapterWord,
 };
 
-// The output block of function 7, once the sub-device is open.
+// The output block of the hub's function 7, once the sub-device is open.
 struct SKernelQuery {
     EKernelQuery query;
     alignas(8) uint8_t answer[56];
@@ -28,7 +28,7 @@ class CKernelExecutionTable final : public CSingleFormatTable<FourCc("YUY2")> {
 public:
     const GUID& GetGuid() const override;
     bool IsSupported(CMediaDevice& device) const override;
-    // Unlike the others they answer with a count in place of the size.
+    // Unlike other sub-devices' queries, these two answer with a count in place of the size.
     HRESULT GetInputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const override;
     HRESULT GetOutputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const override;
     HRESULT GetCaps(CMediaDevice&, DXVADDI_PRIVATEDATA&) const override { return E_FAIL; }

@@ -32,7 +32,7 @@ static_assert(sizeof(SSizesQuery) == 28);
 
 struct SStream {
     SFrameSize size;
-    uint32_t format; // its kind in the lowest four bits
+    uint32_t format; // the format's kind is in the lowest four bits
     uint32_t unread[3];
 
     bool IsSmall() const { return size.IsNarrow() && size.IsLow(); }
@@ -52,7 +52,8 @@ struct SModeRequest {
 };
 static_assert(sizeof(SModeRequest) == 12);
 
-// What the oldest generation with this processing can afford; the later ones afford all.
+// Whether the oldest generation with this processing can afford the sizes; the later ones afford
+// all.
 bool IsAffordable(const SSizesQuery& query) {
     const auto& [first, second] = query.frames;
     return first.IsNarrow() || first.IsLow() || second.IsNarrow() || second.IsLow();

@@ -17,7 +17,8 @@ namespace Media {
 
 namespace {
 
-// The image state or a call of it, and the matrices of any generation.
+// The most bytes of a picture's state: the image state or a call of it, and the matrices of any
+// generation.
 constexpr uint32_t kPictureStateBytes = 1024;
 
 uint32_t GetKernelMode(const SEncoderSetup& setup, uint32_t targetUsage) {
@@ -58,7 +59,7 @@ std::unique_ptr<IEncodeCodec> NewAvcCodec(CEncodeContext& context) {
 }
 
 HRESULT CAvcCodec::Initialize(const CKernelTable& kernels) {
-    // A slice has at least a row.
+    // A slice has at least one row of macroblocks, so there are at most as many slices.
     if (!slices_.Allocate(setup_.GetEvenRows()) || !sliceHeaders_.Allocate(slices_.size()) ||
         (setup_.Packs() && sliceCommands_.Initialize() < 0))
         return E_OUTOFMEMORY;
@@ -72,7 +73,7 @@ HRESULT CAvcCodec::SetSequenceParams(SCallerBytes bytes) {
     SAvcSequenceParameters settled = sent;
     if (!SettleAvcSequence(context_.device, setup_, settled))
         return E_INVALIDARG;
-    // The caller sees what its profile lacks.
+    // Where the profile lacks matrices, the caller finds the flags cleared in its own record.
     if (sent.hasMatrices != settled.hasMatrices || sent.hasLists != settled.hasLists) {
         sent.hasMatrices = sent.hasLists = false;
         WriteRecord(bytes, sent);
@@ -94,7 +95,7 @@ HRESULT CAvcCodec::SetPictureParams(SCallerBytes bytes) {
     const auto& sequence = sequences_[picture.sequenceId].parameters;
     if (sequence && sequence->profile != kAvcHigh)
         DropHighProfileTools(picture);
-    // The caller sees that, and the QP that it gets.
+    // The caller sees in its own record what was dropped, and the QP that it gets.
     if (std::memcmp(bytes.data(), &picture, picture.kLeastSize) != 0)
         std::memcpy(bytes.data(), &picture, picture.kLeastSize);
     sentParameters_ = picture;
@@ -161,7 +162,7 @@ HRESULT CAvcCodec::PreparePicture(SEncodePicture& common) {
     if (!DescribePicture(common))
         return E_INVALIDARG;
     references_.Place(common, picture_);
-    // A caller may mark both fields of the frame; the first alone begins a group.
+    // A caller may mark both fields of the frame as IDR; the first alone begins a group.
     parameters_.isIdr = parameters_.isIdr && common.isNewFrame;
     if (!SettleSlices())
         return E_INVALIDARG;

@@ -43,10 +43,10 @@ private:
     struct SSequence {
         std::optional<SAvcSequenceParameters> parameters;
         SAvcMatrices lists{};
-        // Whether the stream has its parameter set, and the matrices that that has told.
+        // Whether the stream has this parameter set, and the matrices that the set has told.
         bool isInStream = false;
         SAvcMatrices matrices{};
-        uint32_t mostHeldFrames = 0; // likewise
+        uint32_t mostHeldFrames = 0; // as the set in the stream has told
     };
 
     bool OmitsHeaders() const { return parameters_.control & parameters_.kOmitsHeaders; }

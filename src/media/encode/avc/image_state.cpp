@@ -40,7 +40,7 @@ void DescribePicture(Command& state, const SAvcEncodedPicture& picture) {
     state.Set(Packing::kWritesVectors, true);
 }
 
-// With rate control the kernel puts in the sizes that the frame may have.
+// With rate control, the kernel fills in the sizes that the frame may have.
 template <class Command>
 void DescribeLimits(Command& state, bool controlsRate, uint32_t pass) {
     state.Set(Packing::kReportedLimits, 0xF);
@@ -83,7 +83,7 @@ Vorn6AvcPicture MakeVorn6State(
     return state;
 }
 
-// The switch, and how readily it rounds up.
+// Whether trellis quantisation is on, and how readily it rounds up.
 uint32_t GetTrellis(const SEncoderSetup& setup, const SAvcEncodedPicture& picture) {
     constexpr uint32_t kFastestKernels = 1;
     if (!setup.settings.usesTrellis || !picture.parameters->usesCabac ||
@@ -155,7 +155,7 @@ void WriteAvcMatrices(CPackingCommands& commands, const SAvcMatrices& matrices) 
     if (commands.GetDialect().isVorn6)
         return WriteVorn6Matrices(commands, matrices);
     const auto small = BytesOf(matrices.lists4x4);
-    // In the order of EAvcMatrixKind.
+    // The matrices are in the order of EAvcMatrixKind.
     const std::span<const uint8_t> kinds[] = {small.first(small.size() / 2),
         small.last(small.size() / 2), matrices.lists8x8[0], matrices.lists8x8[1]};
     for (uint32_t kind = 0; kind < std::size(kinds); ++kind)

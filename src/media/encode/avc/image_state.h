@@ -18,7 +18,7 @@ class CPackingCommands;
 void WriteAvcImageState(V6HDL::CCommandWriter& commands, const CEncodeContext& context,
     const SAvcEncodedPicture& picture, uint32_t pass);
 
-// They are in raster order.
+// The matrices are in raster order.
 void WriteAvcMatrices(CPackingCommands& commands, const SAvcMatrices& matrices);
 
 } // namespace Media

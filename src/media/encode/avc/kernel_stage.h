@@ -17,7 +17,7 @@ struct SRateControlBuffers {
     static constexpr uint32_t kPassCount = 4;
     static constexpr uint32_t kImageStateStride = 128;
 
-    // The rate kernel leaves a batch there for each pass.
+    // The rate kernel leaves a batch for each pass in this buffer.
     MediaOsResource imageStates;
     MediaOsResource statistics;
     uint32_t passCountOffset = 0; // in the statistics
@@ -28,15 +28,16 @@ public:
     virtual ~IAvcKernelStage() = default;
 
     virtual HRESULT SwitchToCallerControl() = 0;
-    // What it can refuse before anything is submitted, such as the caller's control buffers.
+    // Checks what the kernels can refuse before anything is submitted, such as the caller's control
+    // buffers.
     virtual HRESULT Check(const SAvcEncodedPicture& picture) = 0;
-    // As IEncodeCodec::RunKernels.
+    // Works as IEncodeCodec::RunKernels does.
     virtual HRESULT Run(const SAvcEncodedPicture& picture) = 0;
-    // Live in the full mode.
+    // The buffers are live in the full mode.
     virtual SRateControlBuffers GetRateControlBuffers() const = 0;
 };
 
-// For an encoder that searches.
+// To be called for an encoder that searches.
 HRESULT CreateAvcKernelStage(
     CEncodeContext& context, const CKernelTable& kernels, std::unique_ptr<IAvcKernelStage>& stage);
 

@@ -33,7 +33,7 @@ constexpr SLevelLimits kLevels[] = {
     {51, 983040, 2048, 16, 184320},
     {52, 2073600, 2048, 16, 184320},
 };
-// Levels 1.3 and 2, and whatever is no level.
+// For levels 1.3 and 2, and for numbers that are no level.
 constexpr SLevelLimits kOtherLevels = {20, 11880, 512, 32, 2376};
 
 const SLevelLimits& FindLimits(uint32_t level) {

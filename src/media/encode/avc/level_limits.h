@@ -7,15 +7,15 @@ namespace Media {
 
 inline constexpr int32_t kMaxAvcQp = 51;
 
-// In quarter samples.
+// The range of vertical vectors, in quarter samples.
 uint32_t CodecHal_AvcLevelMaxVmvRange(uint32_t level);
 uint32_t CodecHal_AvcGetMaxMvsPer2Mb(uint32_t level);
-// Macroblocks in a second.
+// The most macroblocks in a second.
 uint32_t CodecHal_AvcLevelMaxMbps(uint32_t level);
-// In a decoder's buffer of pictures.
+// The most frames in a decoder's buffer of pictures.
 uint32_t GetMostAvcFrames(uint32_t level, uint32_t frameMacroblocks);
 
-// For samples of eight bits.
+// The chroma's QP for samples of eight bits.
 uint32_t GetAvcChromaQp(uint32_t lumaQp, int32_t offset);
 
 } // namespace Media

@@ -16,7 +16,7 @@ struct SNumbered {
     int32_t number = 0;
 };
 
-// Room for both fields of each frame, and for one more while it is moved.
+// A short list with room for both fields of each frame, and for one more while it is moved.
 template <class Value, uint32_t kMost>
 struct SShortList {
     void Add(const Value& value) { values[count++] = value; }
@@ -29,7 +29,7 @@ struct SShortList {
 using SFrames = SShortList<const SAvcHeldFrame*, CAvcHeldFrames::kMostFrames>;
 using SList = SShortList<SNumbered, 2 * CAvcHeldFrames::kMostFrames + 1>;
 
-// The order that a decoder begins with.
+// The order of references that a decoder begins with.
 class CDefaultOrder {
 public:
     explicit CDefaultOrder(const SAvcEncodedPicture& picture)
@@ -55,7 +55,8 @@ public:
         return MakeList(frames);
     }
 
-    // The nearest before it first, or the nearest behind it.
+    // List 0 begins with the nearest picture before this one, list 1 with the nearest one behind
+    // it.
     SList GetOfB(uint32_t list) const {
         SList order = GetByOrderCount(list == 1);
         if (list == 1 && order.count > 1 && std::ranges::equal(order, GetByOrderCount(false)))
@@ -78,7 +79,7 @@ private:
         return frames;
     }
 
-    // Of a frame the earlier of its fields counts.
+    // The order count of a frame is that of the earlier of its fields.
     static int32_t GetOrderCount(const SAvcHeldFrame& frame) {
         return frame.fields == 3 ? std::ranges::min(frame.orderCounts)
                                  : frame.orderCounts[frame.fields - 1];
@@ -108,7 +109,8 @@ private:
         return list;
     }
 
-    // The parities take turns, the picture's own first; when one has run out, the other goes on.
+    // The list takes fields of the two parities in turns, the picture's own parity first; when one
+    // parity has run out, the other goes on.
     void AddFields(SFrames& frames, SList& list) const {
         const SAvcHeldFrame** next[2] = {frames.begin(), frames.begin()};
         for (uint32_t turn = 0; turn < 2 * frames.count; ++turn) {
@@ -128,7 +130,8 @@ private:
     const int32_t current_;
 };
 
-// As a decoder does it: the list keeps its length, and names the picture only once from there on.
+// Moves a picture as a decoder does it: the list keeps its length, and names the picture only once
+// from there on.
 void MoveTo(SList& list, uint32_t place, SNumbered moved, uint32_t length) {
     list.count = std::remove(list.begin() + place, list.end(), moved) - list.begin();
     list.Add(moved);
@@ -165,7 +168,7 @@ SListModification GetListModification(
         if (next.isLongTerm) {
             command = {LongTermNumber, uint32_t(next.number)};
         } else {
-            // The same picture again lies a whole round away.
+            // To name the same picture again, the number must go a whole round.
             const int32_t distance = std::abs(next.number - predicted);
             command = {next.number > predicted ? NumberAbove : NumberBelow,
                 uint32_t(distance - 1 + order.GetCount()) % order.GetCount()};

@@ -8,11 +8,11 @@
 namespace Media {
 
 struct SListModification {
-    // As the stream tells them.
+    // The kinds as the stream tells them.
     enum class EKind : uint32_t { NumberBelow, NumberAbove, LongTermNumber, End };
     struct SCommand {
         EKind kind;
-        // One less than the distance from the number of the picture before, or a long-term number.
+        // The distance from the number of the picture before, less 1, or a long-term number.
         uint32_t value;
     };
 

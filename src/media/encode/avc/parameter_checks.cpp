@@ -32,7 +32,7 @@ void SettleRate(const CMediaDevice& device, SAvcSequenceParameters& sequence) {
         sequence.resetsRateControl = false;
 }
 
-// In units of a chroma sample, and of a field's rows where there may be fields.
+// Cropping counts in chroma samples, and in a field's rows where there may be fields.
 void CropToRawSize(SAvcSequenceParameters& sequence) {
     const SEncodeGeometry size = GetAvcGeometry(sequence);
     const uint32_t across = sequence.chromaFormat ? 2 : 1;
@@ -49,7 +49,8 @@ bool FitsPictureType(EAvcSliceClass slice, EPictureType picture) {
            (slice == EAvcSliceClass::B && picture == EPictureType::B);
 }
 
-// Nobody could decode what refers to lines that it has itself written anew.
+// Whether the picture would refer to lines that it has itself written anew: nobody could decode
+// that.
 bool IsOverwritten(const SEncodePicture& picture, const SAvcReference& reference, uint8_t fields) {
     return picture.IsPacked() && reference.reconstructed == picture.reconstructed &&
            fields & uint8_t(picture.structure);
@@ -59,7 +60,7 @@ bool IsOverwritten(const SEncodePicture& picture, const SAvcReference& reference
 bool HasUsableList(
     const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t list) {
     const SEncodePicture& common = *picture.common;
-    // The stream has room for that many fields, and for half as many frames.
+    // The stream has room for so many fields, and for half as many frames.
     if (slice.countsMinusOne[list] >= slice.kListLength / (common.IsField() ? 1 : 2))
         return false;
     const std::span entries(slice.lists[list], slice.countsMinusOne[list] + 1);
@@ -77,7 +78,8 @@ bool HasUsableList(
     });
 }
 
-// It refers to nothing and is kept; for how long, nothing tells a decoder of the second field.
+// An IDR picture refers to nothing and is kept. A long-term field can't be one: the decoder of its
+// second field isn't told how long to keep it.
 bool CanBeIdr(const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
     return picture.parameters->isReference && picture.common->type == EPictureType::I &&
            !(slice.becomesLongTerm && picture.common->IsField());
@@ -142,7 +144,7 @@ bool SettleAvcSequence(
         sequence.hasMatrices = sequence.hasLists = false;
     if (profile != kAvcHigh || sequence.chromaFormat > 1)
         sequence.chromaFormat = 1;
-    // The standard leaves no choice with fields, nor from this level on.
+    // The standard leaves no choice for streams with fields, nor from this level on.
     if (!sequence.frameMacroblocksOnly || sequence.level >= kLeastLevelWithDirect8x8)
         sequence.direct8x8Inference = true;
     if (!sequence.hasCropping)
@@ -169,7 +171,7 @@ bool FitToSequence(const SAvcSequenceParameters& sequence, SAvcPictureParameters
     constexpr int32_t kLargestChromaOffset = 12;
     if (sequence.profile != kAvcHigh) {
         DropHighProfileTools(picture);
-        // What a decoder takes it for.
+        // A decoder takes the second offset for the same as the first.
         picture.secondChromaQpOffset = picture.chromaQpOffset;
     }
     return !(picture.coding & picture.kField && sequence.frameMacroblocksOnly) &&
@@ -204,7 +206,7 @@ bool SettleAvcSlice(const SAvcEncodedPicture& picture, SAvcSliceParameters& slic
         if (slice.countsMinusOne[list] != parameters.defaultCountsMinusOne[list])
             slice.overridesCounts = true;
     }
-    // The kernels go by the picture's type, and read the lists that this slice lacks too.
+    // The kernels go by the picture's type, and also read lists that this slice lacks.
     for (uint32_t list = slice.GetListCount(); list < 2; ++list) {
         slice.countsMinusOne[list] = 0;
         std::ranges::fill(slice.lists[list], SAvcPictureEntry{SAvcPictureEntry::kNone, 0});

@@ -1,5 +1,6 @@
-// Holds the AVC encoder's parameters against what it can write, and settles what it derives from
-// them. Each works on a copy, and answers false for what it refuses.
+// Holds the AVC encoder's parameters against what the encoder can write, and settles what it
+// derives from them. Each function works on a copy, and answers false for parameters that it
+// refuses.
 #pragma once
 
 #include <optional>
@@ -10,7 +11,8 @@ namespace Media {
 
 class CMediaDevice;
 
-// Leaves the cropping that the stream is to have. The reset flag stays only where it can be obeyed.
+// Leaves the cropping that the stream is to have. The flag that resets the rate control stays only
+// where it can be obeyed.
 bool SettleAvcSequence(
     const CMediaDevice& device, const SEncoderSetup& setup, SAvcSequenceParameters& sequence);
 SEncodeGeometry GetAvcGeometry(const SAvcSequenceParameters& sequence);
@@ -19,16 +21,17 @@ SEncodeGeometry GetAvcGeometry(const SAvcSequenceParameters& sequence);
 uint32_t GetMostHeldFrames(const SAvcSequenceParameters& sequence, const SAvcVuiParameters& vui);
 bool WantsRateControl(const CMediaDevice& device, const SAvcSequenceParameters& sequence);
 
-// What needs no sequence. Leaves the QP in its range.
+// Checks what needs no sequence. Leaves the QP in its range.
 bool SettleAvcPicture(SAvcPictureParameters& picture);
 void DropHighProfileTools(SAvcPictureParameters& picture);
-// Takes out what the profile lacks.
+// Takes out what the sequence's profile lacks.
 bool FitToSequence(const SAvcSequenceParameters& sequence, SAvcPictureParameters& picture);
 
-// The height of each slice but the last, where there are to be `sliceCount`.
+// The height of each slice but the last, where there are to be `sliceCount` slices.
 std::optional<uint32_t> GetSliceRows(uint32_t pictureRows, uint32_t sliceCount);
 
-// The picture has its references. Leaves QP and counts as the header will tell them.
+// To be called when the picture has its references. Leaves QP and counts as the header will tell
+// them.
 bool SettleAvcSlice(const SAvcEncodedPicture& picture, SAvcSliceParameters& slice);
 
 } // namespace Media

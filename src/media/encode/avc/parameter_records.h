@@ -8,12 +8,12 @@
 
 namespace Media {
 
-// A surface, or in a slice's lists a position in the picture's list of references.
+// Names a surface, or in a slice's lists a position in the picture's list of references.
 struct SAvcPictureEntry {
     static constexpr uint8_t kNone = 127;
 
     uint8_t index : 7;
-    // In the picture's list: a long-term reference. Elsewhere: the bottom field.
+    // In the picture's list this marks a long-term reference, elsewhere the bottom field.
     uint8_t flag : 1;
 };
 static_assert(sizeof(SAvcPictureEntry) == 1);
@@ -74,7 +74,7 @@ struct SAvcSequenceParameters {
     uint32_t secondResetFlag : 1;
     uint32_t unreadResetFlags : 30;
     uint32_t maxFrameSize;
-    // Of ERateMethod::Average.
+    // These two are for ERateMethod::Average.
     uint16_t accuracy;
     uint16_t convergence;
 };
@@ -88,10 +88,10 @@ struct SAvcPictureParameters {
     static constexpr uint32_t kIdCount = 12;
     static constexpr uint32_t kReferenceCount = 16;
     static constexpr uint32_t kLeastSize = 194;
-    // Of `coding`.
+    // Bits of `coding`.
     static constexpr uint8_t kField = 0x01;
     static constexpr uint8_t kUnsupportedCoding = 0x32;
-    // Of `control`, whose bits 2 to 6 are for the kernels.
+    // Bits of `control`, whose bits 2 to 6 are for the kernels.
     static constexpr uint32_t kSearchesSourcePictures = 1;
     static constexpr uint32_t kOmitsHeaders = 2;
 
@@ -180,7 +180,7 @@ static_assert(offsetof(SAvcSliceParameters, firstMacroblock) == 834);
 static_assert(offsetof(SAvcSliceParameters, deltaOrderCountBottom) == 844);
 static_assert(offsetof(SAvcSliceParameters, disableDeblockingIdc) == 862);
 
-// Intra Y, Cb and Cr, then inter; the large ones are of luma alone.
+// The matrices of intra Y, Cb and Cr, then of inter; the large ones are of luma alone.
 struct SAvcMatrices {
     uint8_t lists4x4[6][16];
     uint8_t lists8x8[2][64];

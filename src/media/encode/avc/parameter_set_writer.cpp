@@ -8,7 +8,7 @@ namespace Media {
 
 namespace {
 
-// Answers the flag, for what depends on it.
+// Answers the flag, so that a caller can write what depends on it.
 bool PutFlag(CBitWriter& bits, bool flag) {
     bits.PutBit(flag);
     return flag;
@@ -155,7 +155,7 @@ void PutAvcSequenceSet(CBitWriter& bits, const SAvcSequenceParameters& sequence,
     if (sequence.profile == kAvcHigh) {
         bits.PutExpGolomb(sequence.chromaFormat);
         bits.PutExpGolomb(0); // eight bits of luma
-        bits.PutExpGolomb(0); // and of chroma
+        bits.PutExpGolomb(0); // eight bits of chroma, too
         bits.PutBit(false);   // never lossless
         if (PutFlag(bits, sequence.hasMatrices))
             PutScalingLists(bits, lists, sequence.hasLists, true);

@@ -9,11 +9,11 @@ namespace Media {
 
 enum class EAvcUnit : uint32_t { Slice = 1, IdrSlice = 5, Sequence = 7, Picture, Delimiter };
 
-// From the next whole byte on, with the unit's header.
+// Begins at the next whole byte, and writes the unit's header, too.
 void PutAvcStartCode(CBitWriter& bits, bool isReference, EAvcUnit unit);
 
 void PutAvcDelimiter(CBitWriter& bits, EPictureType type);
-// The parameters have been settled; the lists are in zig-zag order.
+// The parameters must have been settled; the lists are in zig-zag order.
 void PutAvcSequenceSet(CBitWriter& bits, const SAvcSequenceParameters& sequence,
     const SAvcMatrices& lists, const SAvcVuiParameters& vui);
 void PutAvcPictureSet(CBitWriter& bits, const SAvcSequenceParameters& sequence,

@@ -10,14 +10,14 @@ bool SearchesSourcePictures(const SAvcEncodedPicture& picture) {
     return picture.parameters->control & SAvcPictureParameters::kSearchesSourcePictures;
 }
 
-// The structure's number has a bit for each field.
+// The number of the picture's structure has a bit for each field.
 uint8_t GetFields(const SEncodePicture& picture) {
     return uint8_t(picture.structure);
 }
 
 } // namespace
 
-// Of a surface that holds no frame of this size, only the indices are known.
+// For a surface that holds no frame of this size, only the indices are known.
 CAvcReferenceStore::SFrame CAvcReferenceStore::Find(
     const SAvcEncodedPicture& picture, uint8_t index) const {
     const SFrame& frame = (SearchesSourcePictures(picture) ? bySource_ : byReconstructed_)[index];
@@ -53,7 +53,8 @@ SAvcReference CAvcReferenceStore::LookUp(
                                        ? context_.GetMacroblockBuffer(frame.dataSlot)
                                        : MediaOsResource::FromHandle(device,
                                              common.macroblockData.resource, frame.dataSubresource);
-        // The caller has bound other buffers since: any vectors will do for a search.
+        // The caller has bound other buffers since then. A search may begin from any vectors, so
+        // the picture's own data stands in.
         if (reference.macroblockData.GetSize() < context_.setup.GetMacroblockDataSize())
             reference.macroblockData = common.macroblockData;
     }
@@ -61,7 +62,7 @@ SAvcReference CAvcReferenceStore::LookUp(
     return reference;
 }
 
-// The one that the frame has already, or the first that no frame has which a decoder still holds.
+// Answers the place that the frame has already, or the first whose frame no decoder holds any more.
 uint8_t CAvcReferenceStore::TakePlace(std::span<uint32_t> places, uint32_t serial) const {
     auto place = std::ranges::find(places, serial);
     if (place == places.end()) {
@@ -72,8 +73,9 @@ uint8_t CAvcReferenceStore::TakePlace(std::span<uint32_t> places, uint32_t seria
     return place - places.begin();
 }
 
-// References look from the first slot on and others from the sixth, so they seldom meet. Among nine
-// there is one that need not wait for packing, unless there are more than five references.
+// References look for a free slot from the first one on and other pictures from the sixth, so they
+// seldom meet. Among nine slots there is one that need not wait for packing, unless there are more
+// than five references.
 uint8_t CAvcReferenceStore::TakeDataSlot(const SAvcEncodedPicture& picture) {
     const uint32_t first = picture.parameters->isReference ? 0 : 5;
     for (const bool mayBeRecent : {false, true}) {
@@ -90,7 +92,7 @@ uint8_t CAvcReferenceStore::TakeDataSlot(const SAvcEncodedPicture& picture) {
     return first;
 }
 
-// By the packing of what has been searched, or by its second field.
+// Whether the picture is the packing of what has been searched, or the frame's second field.
 bool CAvcReferenceStore::IsContinuedBy(const SFrame& frame, const SEncodePicture& picture) const {
     const uint8_t fields = GetFields(picture);
     if (!frame.serial || frame.GetCodedFields(picture) & fields)
@@ -100,9 +102,9 @@ bool CAvcReferenceStore::IsContinuedBy(const SFrame& frame, const SEncodePicture
     return frame.serial == use_.lastSerial && frame.GetCodedFields(picture) != 0;
 }
 
-// The caller codes the latest picture or its whole frame once more, because it got too large, say,
-// and drops what it had. A search doesn't tell: it may be ahead, in the next group. Answers whether
-// that was only a second field.
+// Drops what a decoder held when the caller codes the latest picture or its whole frame once more,
+// because it got too large, say. A picture that is only searched doesn't tell: it may be ahead, in
+// the next group. Answers whether only a second field is repeated.
 bool CAvcReferenceStore::DropRepeated(const SAvcEncodedPicture& picture) {
     constexpr uint8_t kBothFields = 3;
     const uint16_t frameNum = picture.parameters->frameNum;
@@ -127,7 +129,7 @@ void CAvcReferenceStore::PlaceOwnFrame(
         frame.packedFields &= ~GetFields(common);
         if (common.IsSearched()) {
             frame.searchedFields &= ~GetFields(common);
-            common.waitsForPacking = true; // which may still read what the kernels write anew
+            common.waitsForPacking = true; // packing may still read what the kernels write anew
         }
     }
     if (!IsContinuedBy(frame, common)) {

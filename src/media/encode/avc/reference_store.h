@@ -1,7 +1,7 @@
 // What the AVC encoder remembers of the frames that it has coded, by the caller's index of their
 // surfaces. From that it gives out the engine's frame stores and the slots of direct vectors, which
-// stay with a frame as long as a decoder holds it, and the slots of macroblock data: whatever a
-// picture's list of references no longer names is free.
+// stay with a frame as long as a decoder holds it. It also gives out the slots of macroblock data:
+// a slot is free when the picture's list of references no longer names its frame.
 #pragma once
 
 #include <array>
@@ -13,15 +13,15 @@ namespace Media {
 
 class CAvcReferenceStore {
 public:
-    // One for each frame that a decoder holds, and one for the picture's own.
+    // One slot for each frame that a decoder holds, and one for the picture's own.
     static constexpr uint32_t kVectorSlotCount = CAvcHeldFrames::kMostFrames + 1;
 
     explicit CAvcReferenceStore(const CEncodeContext& context) : context_(context) {}
 
     // Fills in the references, the data slot, and whether the frame is a new one; for SearchAndPack
     // also the macroblock data. A reference whose surfaces are unusable doesn't exist, and for
-    // packing neither does one that a decoder no longer holds. Nothing is remembered of it until
-    // Commit.
+    // packing neither does one that a decoder no longer holds. Nothing of the picture is remembered
+    // until Commit.
     void Place(SEncodePicture& common, SAvcEncodedPicture& picture);
     void Commit(const SAvcEncodedPicture& picture);
 
@@ -48,7 +48,7 @@ private:
         CAvcHeldFrames held;
         CAvcHeldFrames heldBefore;        // the latest reference frame
         CAvcHeldFrames heldBeforePicture; // the same, or that frame's second field
-        // By their serials.
+        // The frames' serials, by place.
         std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
         std::array<uint32_t, kVectorSlotCount> vectorSlots{};
         // The slots of the latest frames, which may not have been packed yet.
@@ -67,7 +67,8 @@ private:
         SEncodePicture& common, const SAvcEncodedPicture& picture, bool repeatsSecondField);
 
     const CEncodeContext& context_;
-    // Which of the two a list's entries mean, each picture says.
+    // The frames by the index of either surface. Each picture says which of the two indices its
+    // lists mean.
     std::array<SFrame, 128> bySource_;
     std::array<SFrame, 128> byReconstructed_;
     SUse use_;

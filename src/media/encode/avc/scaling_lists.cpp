@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint8_t kFlatValue = 16;
 
-// Intra, then inter; in zig-zag order.
+// The standard's default lists for intra, then for inter, in zig-zag order.
 // clang-format off
 constexpr uint8_t kDefaults4x4[2][16] = {
     { 6, 13, 13, 20, 20, 20, 28, 28, 28, 28, 32, 32, 32, 37, 37, 42},

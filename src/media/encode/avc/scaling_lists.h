@@ -8,7 +8,7 @@ namespace Media {
 // Both take the lists in zig-zag order, as the parameter set would carry them, and answer them in
 // raster order.
 SAvcMatrices GetSequenceMatrices(const SAvcSequenceParameters& sequence, const SAvcMatrices& lists);
-// `inherited` are those of the sequence.
+// `inherited` are the matrices of the sequence.
 SAvcMatrices GetPictureMatrices(const SAvcSequenceParameters& sequence,
     const SAvcMatrices& inherited, const SAvcPictureParameters& picture, const SAvcMatrices& lists);
 

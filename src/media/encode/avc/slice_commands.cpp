@@ -16,7 +16,7 @@ namespace {
 // A start code is not to be escaped.
 constexpr uint32_t kUnescapedBytes = 4;
 
-// Of the direct vectors of a frame, or of a field that is coded by itself.
+// The size of the direct vectors of a frame, or of a field that is coded by itself.
 uint32_t GetVectorSlotSize(const SEncoderSetup& setup) {
     return AvcDirectMode::GetVectorBytes(
         setup.caps.IsVorn6(), setup.widthInMbs, setup.GetEvenRows());
@@ -124,7 +124,7 @@ void CAvcSliceCommands::Write(CPackingCommands& commands, const SAvcEncodedPictu
         InsertEndCodes(commands, *picture.parameters);
 }
 
-// In the other modes that is the caller's affair.
+// In the other modes the end codes are the caller's affair.
 bool CAvcSliceCommands::InsertsEndCodes(const SAvcPictureParameters& picture) const {
     return context_.setup.mode == EEncodeMode::Full && (picture.endsSequence || picture.endsStream);
 }
@@ -134,7 +134,7 @@ WithAddresses<PackingDirectMode> CAvcSliceCommands::MakeDirectMode(
     const uint32_t slotSize = GetVectorSlotSize(context_.setup);
     const bool isField = picture.common->IsField();
     WithAddresses<PackingDirectMode> command;
-    // The wide form has only the first address, where each field has a half.
+    // The wide form has only the first address, where each field's vectors take one half.
     const auto set = [&](uint32_t topField, uint32_t slot, bool isOfFields,
                          const int32_t(&orderCounts)[2]) {
         const uint32_t bottomSlot = slot + isOfFields * CAvcReferenceStore::kVectorSlotCount;

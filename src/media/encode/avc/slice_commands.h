@@ -1,6 +1,6 @@
-// The video engine's commands for the slices of an AVC picture. For each: its references and
+// The video engine's commands for the slices of an AVC picture. Each slice has its references and
 // weights, its state, the headers to insert, and a call of its macroblocks' records, which are
-// commands themselves. It owns the buffer of the vectors that direct prediction reads.
+// commands themselves. This class owns the buffer of the vectors that direct prediction reads.
 #pragma once
 
 #include "commands/video_encode.h"
@@ -10,12 +10,13 @@
 
 namespace Media {
 
-// Where the header writers have left a picture's headers. What it lacks has no bits.
+// Where the header writers have left a picture's headers. A header that the picture lacks has no
+// bits.
 struct SAvcHeaders {
     SBitRun delimiter;
     SBitRun sequence;
     SBitRun picture;
-    SBitRun callers; // escaped already
+    SBitRun callers; // the caller's own headers, escaped already
     std::span<const SBitRun> slices;
     uint32_t size = 0; // of all, in bytes
 };
@@ -26,7 +27,7 @@ public:
 
     HRESULT Initialize();
 
-    // Adds what Write needs.
+    // Adds the room that Write needs to the plan.
     static void Reserve(const SAvcHeaders& headers, SPackingPlan& plan);
     void Write(CPackingCommands& commands, const SAvcEncodedPicture& picture,
         const SAvcHeaders& headers, SPackingPass pass) const;

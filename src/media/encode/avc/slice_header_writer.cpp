@@ -55,7 +55,7 @@ void PutLists(
         PutListModification(bits, GetListModification(picture, slice, list));
 }
 
-// Of luma, or of both kinds of chroma.
+// Writes the weights of luma, or of both kinds of chroma.
 void PutWeights(CBitWriter& bits, std::span<const SAvcWeight> weights, uint32_t log2Denominator) {
     const bool isNeutral = std::ranges::all_of(weights,
         [&](SAvcWeight each) { return each.weight == 1 << log2Denominator && each.offset == 0; });
@@ -102,7 +102,7 @@ void PutAvcSliceHeader(
     CBitWriter& bits, const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
     const SAvcPictureParameters& parameters = *picture.parameters;
     const bool isPredicted = slice.GetClass() != EAvcSliceClass::I;
-    // It may be the first unit of its picture, whose start code has four bytes.
+    // The slice may be the first unit of its picture, whose start code has four bytes.
     if (parameters.control & parameters.kOmitsHeaders)
         bits.PutBits(0, 8);
     PutAvcStartCode(

@@ -12,7 +12,7 @@ struct SBlockGrid {
     constexpr uint32_t GetWidth() const { return columns * kBlockSide; }
     constexpr uint32_t GetHeight() const { return rows * kBlockSide; }
     constexpr SBlockGrid GetField() const { return {columns, (rows + 1) / 2}; }
-    // Of the picture made smaller by 2, 4 or 16.
+    // The grid of the picture made smaller by 2, 4 or 16.
     constexpr SBlockGrid Reduce(uint32_t factor) const {
         return {(columns + factor - 1) / factor, (rows + factor - 1) / factor};
     }

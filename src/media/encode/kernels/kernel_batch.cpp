@@ -12,7 +12,7 @@ using namespace V6HDL;
 constexpr uint32_t kBegun = 1;
 constexpr uint32_t kFinished = 255;
 
-// In a driver id.
+// Whether a driver id says that the address goes through the global table.
 bool IsGlobalAddress(uint32_t patchId) {
     return patchId & SPatchIds::kGlobalTable;
 }

@@ -26,12 +26,12 @@ struct SCompanionThreads {
 };
 
 // How the third-level cache is divided: what is only read shares one part, or instructions,
-// constants and textures have one each. No kernel asks for either.
+// constants and textures have one part each. No kernel asks for either.
 enum class ECacheLayout { Unchanged, OneReadPart, ThreeReadParts };
 
 struct SKernelLaunch {
     struct SOneThread {};
-    // A list of objects, the walker, or a single thread.
+    // Threads are started by a list of objects or by the walker, or there is a single one.
     using Threads = std::variant<SGpuPlace, V6HDL::WalkBlocks, SOneThread>;
 
     uint32_t kernel;
@@ -40,17 +40,17 @@ struct SKernelLaunch {
     V6HDL::ConfigureMediaFrontEnd frontEnd;
     const CSurfaceRecords& surfaces;
     Threads threads;
-    // Gets 1 when the batch begins, and 255 when the walker is through. May be absent.
+    // This word gets 1 when the batch begins, and 255 when the walker is through. It may be absent.
     SGpuPlace progress{};
     const SCompanionThreads* companions = nullptr;
     MediaOsResource indirectData{};
-    // The state is that which the rate control's kernels have written.
+    // Whether the kernel runs with the state that the rate control's kernels have written.
     bool usesRateControlHeap = false;
-    // Before generation 7.5.
+    // Only for generations before 7.5.
     ECacheLayout cacheLayout = ECacheLayout::Unchanged;
 };
 
-// Behind the header of the batch. A failure sticks in `commands`.
+// To be called behind the header of the batch. A failure sticks in `commands`.
 void WriteKernelBatch(CCommandBuffer& commands, const MediaHwCaps& caps,
     const MediaOsResource& heap, const MediaOsResource& kernels, const SKernelLaunch& launch);
 

@@ -14,8 +14,8 @@ class CKernelBinary {
 public:
     static constexpr uint32_t kMaxKernelCount = 34;
 
-    // Reads `offsetCount` offsets, whatever number the binary states. E_FAIL for one that is too
-    // short for them or states more than `countLimit`. After a failure it holds what it held.
+    // Reads `offsetCount` offsets, whatever number the binary states. E_FAIL for a binary that is
+    // too short for them or states more than `countLimit`. After a failure the old kernels stay.
     HRESULT Load(CMediaDevice& device, std::span<const uint8_t> binary, uint32_t countLimit,
         uint32_t offsetCount);
 

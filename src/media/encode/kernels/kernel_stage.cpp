@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t kAvcKernels[] = {6, 5, 4, 3, 2};
 constexpr uint32_t kMpeg2Kernels[] = {29, 28, 27, 27, 26};
 
-// Left, above, and two to the left.
+// The neighbours that a thread waits for: left, above, and two to the left.
 constexpr uint32_t kMpeg2Neighbours = 0x000EF00F;
 
 } // namespace

@@ -29,20 +29,21 @@ public:
     CMediaDevice& GetDevice() const { return context_.device; }
     const SEncoderSetup& GetSetup() const { return context_.setup; }
     const MediaHwCaps& GetCaps() const { return context_.setup.caps; }
-    // No picture has more macroblocks across or down.
+    // The largest frame: no picture has more macroblocks across or down.
     SBlockGrid GetLargestFrame() const { return {GetSetup().widthInMbs, GetSetup().GetEvenRows()}; }
 
     CSurfaceRecords NewSurfaces(const SBindingTablePlace& place) const {
         return {GetCaps().generation, place};
     }
-    // With the scoreboard on where the adapter or the settings want it.
+    // The scoreboard is on where the adapter or the settings want it.
     V6HDL::ConfigureMediaFrontEnd MakeFrontEnd(const SUrbShares& urb) const;
-    // In the status record of the request.
+    // The kernels' progress word in the status record of the request.
     SGpuPlace GetProgress() const;
 
-    // In a batch of its own, with the current heap. E_OUTOFMEMORY when that can't be submitted.
+    // Runs one kernel in a batch of its own, with the current heap. E_OUTOFMEMORY when that can't
+    // be submitted.
     HRESULT SubmitKernelBatch(EEncodeStage stage, EPictureType type, const SKernelLaunch& launch);
-    // Before the first kernel that reads what packing has made.
+    // To be called before the first kernel that reads what packing has made.
     HRESULT WaitForPacking(const SEncodePicture& picture);
 
     CKernelBinary binary;
@@ -55,7 +56,7 @@ private:
 inline SBlockGrid GetFrameGrid(const SEncodePicture& picture) {
     return {picture.size.widthInMbs, picture.size.heightInMbs};
 }
-// Of the field, where it is one.
+// The grid of the field, where the picture is one.
 inline SBlockGrid GetPictureGrid(const SEncodePicture& picture) {
     return {picture.size.widthInMbs, picture.GetRows()};
 }

@@ -58,11 +58,11 @@ private:
 enum class EBlockOrder {
     Raster,
     Columns,
-    // Each block after its left, upper and upper right neighbour.
+    // Each block comes after its left, upper and upper right neighbour.
     Wavefront26,
-    // After its left and upper neighbour.
+    // Each block comes after its left and upper neighbour.
     Wavefront45,
-    // The first wavefront by pairs of macroblocks.
+    // As Wavefront26, by pairs of macroblocks.
     Pairs,
 };
 
@@ -72,9 +72,10 @@ struct SObjectListShape {
     EBlockOrder order = EBlockOrder::Raster;
     uint32_t scoreboardMask = 0;
     bool usesScoreboard = false;
-    // Of the record that each block has in the indirect data.
+    // The size of the record that each block has in the indirect data.
     uint32_t recordSize = 0;
-    // For some of a picture's rows: the first block's number, and how many there are.
+    // These are for a list of some of a picture's rows: the first block's number, and how many
+    // blocks there are.
     uint32_t firstBlock = 0;
     uint32_t blockLimit = ~0u;
 
@@ -94,7 +95,7 @@ struct BlockObject : V6HDL::RunMediaObject {
 };
 static_assert(sizeof(BlockObject) == BlockObject::kSize && BlockObject().words[0] == 0x71000005);
 
-// With room for the ends of so many parts.
+// The size has room for the ends of so many parts.
 constexpr uint32_t GetObjectListSize(SBlockGrid grid, uint32_t partCount = 1) {
     return grid.GetCount() * BlockObject::kSize + partCount * 32;
 }
@@ -104,9 +105,10 @@ class CBlockSorter {
 public:
     bool Create(SBlockGrid largest) { return order_.Allocate(largest.GetCount()); }
 
-    // The numbers of the blocks; empty for a grid larger than the one it was created for.
+    // Answers the numbers of the blocks in that order; empty for a grid larger than the one it was
+    // created for.
     std::span<const uint16_t> Sort(SBlockGrid grid, EBlockOrder order);
-    // Without the end of the batch.
+    // Leaves out the end of the batch.
     void WriteObjects(V6HDL::CCommandWriter& batch, const SObjectListShape& shape);
     bool Build(CObjectList& list, const SObjectListShape& shape) {
         return list.Build(shape, [&](V6HDL::CCommandWriter& batch) { WriteObjects(batch, shape); });

@@ -30,8 +30,8 @@ constexpr uint32_t kObjectSize = RunMediaObject::kBytes + ScalingData::kBytes;
 constexpr uint32_t kSpareBytes = 128;
 constexpr uint32_t kQuartersOfBlock = 4;
 
-// Generation 6 samples, and is told how far one row or column of the copy is from the next. Its
-// kernel reads what a compositor's does: the columns' step comes with each block.
+// Generation 6 scales by sampling, and is told how far one row or column of the copy is from the
+// next. Its kernel reads what a compositor's does: the columns' step comes with each block.
 float GetRowStep(const SEncodePicture& picture, uint32_t factor) {
     const uint32_t height = picture.size.rawHeight;
     return 1.0f / std::max((picture.IsField() ? (height + 1) / 2 : height) / factor, 1u);

@@ -15,7 +15,7 @@ public:
 
     explicit CScaler(CKernelStage& stage) : stage_(stage) {}
 
-    // What the kernel reads to reduce the picture by `factor`.
+    // The size that the kernel reads to reduce the picture by `factor`.
     static SPictureView GetInputSize(const SEncodeGeometry& size, uint32_t factor);
     // An NV12 surface for a copy. False when memory ran out.
     bool CreateCopy(COwnedSurface& surface, uint32_t width, uint32_t height) const;
@@ -37,7 +37,7 @@ private:
     void WriteObjects(V6HDL::CCommandWriter& batch, const SDispatchShape& shape) const;
 
     CKernelStage& stage_;
-    // For the first step and for the second.
+    // The batches for the first step and for the second.
     std::array<CCachedBatch<SDispatchShape>, 2> batches_;
 };
 

@@ -2,7 +2,7 @@
 // fixed place.
 //
 // There are three such heaps, and pictures take them in turn, so that the CPU writes one while the
-// GPU reads the others. A fourth is written by the rate control's kernels alone.
+// GPU reads the others. A fourth heap is written by the rate control's kernels alone.
 #pragma once
 
 #include <array>
@@ -42,7 +42,7 @@ struct EncodeDescriptor : V6HDL::Vorn7::ComputeDescriptor {
     constexpr EncodeDescriptor() { Set(kBarrierByte, 0); }
 };
 
-// A heap while the CPU has it. Empty when the lock has failed.
+// A heap while the CPU has it mapped. The access is empty when the lock has failed.
 class CHeapAccess {
 public:
     explicit CHeapAccess(const MediaOsResource& heap) : lock_(heap, 0) {}
@@ -58,7 +58,8 @@ public:
     void PutDescriptor(uint32_t kernel, const EncodeDescriptor& descriptor) const {
         Put(EncodeHeap::kDescriptors + kernel * sizeof descriptor, descriptor);
     }
-    // Those of the scaling kernels. From generation 7 on, another word says how they clamp.
+    // Writes the samplers of the scaling kernels. From generation 7 on, another word says how they
+    // clamp.
     void PutSamplers(bool isVorn6) const;
 
 private:
@@ -69,7 +70,7 @@ class CEncodeHeaps {
 public:
     static constexpr uint32_t kCount = 3;
 
-    // All zeros. False when memory ran out.
+    // Makes heaps that are all zeros. False when memory ran out.
     bool Create(CMediaDevice& device);
 
     uint32_t GetIndex() const { return index_; }
@@ -77,8 +78,8 @@ public:
     const MediaOsResource& GetRateControlCopy() const { return copy_; }
     void Advance() { index_ = (index_ + 1) % kCount; }
 
-    // Both wait until the GPU is done with the heap, and are false when it can't be locked. The
-    // first writes as much of the constants as the range has.
+    // Put and WriteEach wait until the GPU is done with the heap, and are false when it can't be
+    // locked. Put writes as much of the constants as the range has.
     template <class Constants>
     bool Put(SHeapRange range, const Constants& constants) const {
         const CHeapAccess heap(GetCurrent());
@@ -86,7 +87,7 @@ public:
             heap.PutBytes(range.offset, std::as_bytes(std::span(&constants, 1)).first(range.size));
         return bool(heap);
     }
-    // Writes all or none.
+    // Writes all heaps or none.
     template <class Write>
     bool WriteEach(Write write) const {
         const CHeapAccess heaps[kCount] = {

@@ -15,7 +15,7 @@ using namespace V6HDL;
 
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 constexpr uint32_t kPlanar420Format = 4;
-// Of the memory control, from generation 7 on.
+// A value of the memory control, from generation 7 on.
 constexpr uint32_t kCached = 1;
 
 // An entry that is not bound names the last state, which says "2D, bytes".
@@ -91,7 +91,7 @@ void CSurfaceRecords::BindReducedForSearch(
     BindSearchState(entry, picture, view, offset, view.height);
 }
 
-// A field has every second row, and half as many.
+// A field has every second row of the frame, and so half as many.
 SSurfaceDescription CSurfaceRecords::Describe(
     const MediaOsSurface& picture, const SPictureView& view, uint32_t format) const {
     return {.hardwareFormat = format,
@@ -162,7 +162,7 @@ void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
     const std::span<uint8_t> tail = commands.GetTail();
     if (tail.size() < kStatesOffset + kStateCount * kUnit)
         return commands.Fail();
-    // Once set, it stays for the entries that follow.
+    // Once the bit for written surfaces is set, it stays for the entries that follow.
     uint32_t patchId = 0;
     for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
         const SBoundPlane& plane = entries_[entry];

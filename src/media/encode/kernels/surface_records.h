@@ -54,15 +54,15 @@ public:
 
     // ---- A resource that is not live leaves its entry unbound.
 
-    // So many words of a buffer. Generation 6 is told as many bytes.
+    // Binds `count` words of a buffer. Generation 6 is told as many bytes.
     void BindWords(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t count,
         EKernelAccess access);
-    // So many bytes on each generation.
+    // Binds `size` bytes on each generation.
     void BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t size,
         EKernelAccess access);
     void BindRows(
         uint32_t entry, const MediaOsResource& buffer, SRowLayout layout, EKernelAccess access);
-    // A buffer that is told by its width and rows, as a surface is.
+    // Binds a buffer that is told by its width and rows, as a surface is.
     void BindBufferOfRows(uint32_t entry, const MediaOsSurface& buffer, EKernelAccess access);
 
     void BindLuma(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view,
@@ -72,15 +72,15 @@ public:
     // `kind` is what the kernel-mode driver is told of the plane.
     void BindChroma(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view,
         EPlaneKind kind = EPlaneKind::FirstChroma);
-    // Both planes, for the motion search unit.
+    // Binds both planes, for the motion search unit.
     void BindForSearch(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view);
-    // The same of a reduced picture, which has only luma.
+    // Binds a reduced picture, which has only luma, for the same unit.
     void BindReducedForSearch(
         uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, uint32_t offset);
 
-    // As records among the commands, for generations 6 and 7.
+    // Writes table and states as records among the commands, for generations 6 and 7.
     void Stage(CCommandBuffer& commands) const;
-    // Straight into the reserved tail, with a patch entry for each state.
+    // Writes table and states straight into the reserved tail, with a patch entry for each state.
     void WriteIntoTail(CCommandBuffer& commands) const;
 
 private:

@@ -119,7 +119,7 @@ void CodecHal_Mpeg2WriteGopHeader(CBitWriter& bits, const SMpeg2PictureParameter
 }
 
 void CodecHal_Mpeg2WritePictureHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture) {
-    // MPEG-1's fields for the vectors of one direction, as MPEG-2 wants them.
+    // MPEG-1's fields for the vectors of one direction must have these bits in MPEG-2.
     constexpr uint32_t kRangeIsInExtension = 0b0111;
     PutStartCode(bits, kPicture);
     bits.PutBits(picture.temporalReference, 10);

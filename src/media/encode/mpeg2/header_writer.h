@@ -9,20 +9,21 @@
 
 namespace Media {
 
-// Of intra blocks and of the others, in zig-zag order. Where one is absent the standard's holds.
+// The matrices of intra blocks and of the others, in zig-zag order. Where one is absent the
+// standard's holds.
 using SMpeg2Matrices = std::array<std::optional<std::array<uint8_t, 64>>, 2>;
 
-// With its extension.
+// Also writes the sequence extension.
 void CodecHal_Mpeg2WriteSequenceHeader(
     CBitWriter& bits, const SMpeg2SequenceParameters& sequence, const SMpeg2Matrices& matrices);
 void CodecHal_Mpeg2WriteSequenceDisplayExtension(
     CBitWriter& bits, const SMpeg2DisplayParameters& display);
 void CodecHal_Mpeg2WriteGopHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
-// With its extension, of a frame picture.
+// Also writes the coding extension, that of a frame picture.
 void CodecHal_Mpeg2WritePictureHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
 
-// For an engine that leaves this to the driver; none of today's does.
-// No caller reaches this.
+// For an engine that leaves the slices' headers to the driver; none of today's does. No caller
+// reaches this.
 SBitRun CodecHal_Mpeg2WriteSliceHeader(
     CBitWriter& bits, const SMpeg2SliceParameters& slice, uint32_t pictureHeight);
 

@@ -15,7 +15,7 @@ namespace {
 
 using enum EPictureType;
 
-// So many of the context's buffers of macroblock data are taken in turn.
+// How many of the context's buffers of macroblock data are taken in turn.
 constexpr uint32_t kDataBufferCount = 6;
 
 template <class Record>
@@ -40,7 +40,7 @@ SEncodeGeometry GetGeometry(const SMpeg2SequenceParameters& sequence) {
         sequence.isProgressive ? rows : (rows + 1) & ~1u};
 }
 
-// The kernels' range of vectors goes by the width.
+// Whether the ranges of vectors are those of the kernels, which go by the width.
 bool HasKernelsRanges(const SMpeg2PictureParameters& picture, uint32_t width) {
     const uint32_t horizontal = width < 200 ? 3 : width < 500 ? 4 : width < 1400 ? 5 : 6;
     for (uint32_t direction = 0; direction < picture.GetReferenceCount(); ++direction) {
@@ -162,24 +162,25 @@ private:
     std::optional<SMpeg2SequenceParameters> sequence_;
     bool isSequenceUnwritten_ = false;
     std::optional<SMpeg2DisplayParameters> unwrittenDisplay_;
-    // Only a sequence header carries matrices, so those count that come in one request with it.
+    // Only a sequence header carries matrices, so only those count that come in one request with
+    // it.
     SMpeg2Matrices matrices_;
     std::optional<SMpeg2Matrices> newMatrices_;
     bool hasSequenceJustCome_ = false;
 
-    // Of the request at hand.
+    // These are for the request at hand.
     std::optional<SMpeg2PictureParameters> picture_;
     CSliceGroups slices_;
     std::array<MediaOsSurface, 2> searchedReferences_;
     SBitRun headers_;
 
     SEncodeGeometry lastSize_;
-    // By the index of the source picture.
+    // The reconstructed picture's index, by the index of the source picture.
     std::array<uint8_t, 128> reconstructionOf_;
-    // Among the context's buffers of macroblock data: this picture's and the last anchor's.
+    // Indices of the context's buffers of macroblock data: this picture's and the last anchor's.
     uint32_t dataBuffer_ = 0;
     uint32_t previousDataBuffer_ = 0;
-    // The latter where the caller has the data.
+    // Where the last anchor's data lies when the caller has it.
     uint32_t previousDataSubresource_ = 0;
 };
 
@@ -222,7 +223,7 @@ bool CMpeg2Codec::FindReferences(SEncodePicture& picture) {
             return false;
         if (namesSources)
             picture.searchedSources[direction] = searched;
-        // The engine has an entry for each field.
+        // The engine has an entry for each field of a reference.
         picture.packing.references[direction] = reconstructed;
         picture.packing.references[2 + direction] = reconstructed;
     }
@@ -240,7 +241,7 @@ bool CMpeg2Codec::CodecHal_Mpeg2PackPictureHeaders() {
         CodecHal_Mpeg2WriteGopHeader(bits, *picture_);
     CodecHal_Mpeg2WritePictureHeader(bits, *picture_);
     bits.Align();
-    // There the first group has its zero byte like the others.
+    // In that mode the first group has a zero byte in front, like the others.
     if (setup_.mode == EEncodeMode::SearchThenPack)
         bits.PutBits(0, 8);
     headers_ = bits.EndRun(0);
@@ -301,7 +302,7 @@ void CMpeg2Codec::CommitPicture(const SEncodePicture& picture) {
     }
     if (isReadLater)
         previousDataBuffer_ = dataBuffer_;
-    // However many B pictures follow, they leave their anchor's data alone.
+    // However many B pictures follow, they leave the macroblock data of their anchor alone.
     do {
         dataBuffer_ = (dataBuffer_ + 1) % kDataBufferCount;
     } while (dataBuffer_ == previousDataBuffer_);

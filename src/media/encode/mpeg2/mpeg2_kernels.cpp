@@ -56,7 +56,8 @@ HRESULT CMpeg2Kernels::Initialize(const CKernelTable& table) {
     return CodecHal_Mpeg2EncInitKernelStates(stage_) && dispatch_.Create() ? S_OK : E_OUTOFMEMORY;
 }
 
-// A P field behind its frame's I field has no vectors to begin from.
+// A P field behind its own frame's I field has no vectors to begin from, so it takes another
+// kernel.
 uint32_t CMpeg2Kernels::ChooseKernel(const SMpeg2SearchedPicture& picture) const {
     const EPictureType type = picture.common.type;
     if (!stage_.GetCaps().IsVorn6() || !picture.common.IsField())

@@ -8,13 +8,13 @@ namespace Media {
 
 namespace Mpeg2Kernel {
 inline constexpr uint32_t kCount = 17;
-// Those of I, P and B frames come first; generation 6 has three more for fields.
+// The kernels of I, P and B frames come first; generation 6 has three more for fields.
 inline constexpr uint32_t kFirstOfFields = 3;
-// It and the last.
+// The kernel that scales, and the one behind it.
 inline constexpr uint32_t kScaling = 15;
 } // namespace Mpeg2Kernel
 
-// Descriptors, search tables and samplers, into all heaps.
+// Writes descriptors, search tables and samplers into all heaps.
 bool CodecHal_Mpeg2EncInitKernelStates(const CKernelStage& stage);
 
 class CMpeg2Kernels {
@@ -24,9 +24,9 @@ public:
     HRESULT Initialize(const CKernelTable& table);
 
     HRESULT Run(const SMpeg2SearchedPicture& picture);
-    // When all of the picture has gone well.
+    // To be called when all of the picture has gone well.
     void Commit(const SMpeg2SearchedPicture& picture);
-    // For an I picture that is not searched at all.
+    // To be called for an I picture that is not searched at all.
     void CommitUnsearched();
 
 private:
@@ -36,10 +36,10 @@ private:
 
     CKernelStage stage_;
     CMpeg2Dispatch dispatch_;
-    // The B pictures since the last anchor. As many are expected as the run before had.
+    // The B pictures since the last anchor. As many are expected as the last run of B pictures had.
     uint32_t bCount_ = 0;
     uint32_t previousBCount_ = 2;
-    // By parity.
+    // Whether no P picture has left vectors since the last I picture, for each parity.
     std::array<bool, 2> followsIntra_{};
 };
 

@@ -12,7 +12,7 @@ namespace Media {
 struct SMpeg2SequenceParameters {
     uint16_t width;
     uint16_t height;
-    // As they stand in profile_and_level_indication.
+    // Both are as they stand in profile_and_level_indication.
     uint8_t profile;
     uint8_t level;
     uint8_t chromaFormat;
@@ -43,9 +43,9 @@ struct SMpeg2PictureEntry {
 struct SMpeg2PictureParameters {
     bool IsProgressive() const { return !isField && !isInterlaced; }
     bool IsTopFieldFirst() const { return !isBottomFieldFirst; }
-    // A progressive frame has no other kind.
+    // A progressive frame has no other prediction than that of frames.
     bool HasFramePredictionOnly() const { return IsProgressive() || framePredictionOnly; }
-    // Forward horizontal, forward vertical, backward horizontal, backward vertical.
+    // `which` is forward horizontal, forward vertical, backward horizontal or backward vertical.
     uint32_t GetFCode(uint32_t which) const { return fCodes >> 4 * which & 15; }
     uint32_t GetReferenceCount() const { return uint32_t(type) - 1; }
 
@@ -62,7 +62,7 @@ struct SMpeg2PictureParameters {
     uint8_t allowsFourVectors;
     SMpeg2PictureEntry references[2]; // forward and backward
     uint8_t unread10[2];
-    // The references are then source pictures, not reconstructed ones.
+    // When this is set, the references are source pictures, not reconstructed ones.
     uint32_t lastPictureInGop;
     uint32_t feedbackNumber;
     uint32_t alternateScan : 1;
@@ -123,12 +123,12 @@ struct SMpeg2DisplayParameters {
 };
 static_assert(sizeof(SMpeg2DisplayParameters) == 8);
 
-// The head of the buffer of matrices: of intra blocks, then of the others.
+// The head of the buffer of matrices: first that of intra blocks, then that of the others.
 struct SMpeg2MatrixParameters {
     uint8_t unread0[5];
     uint8_t isLoaded[2];
     uint8_t unread7[2];
-    // In zig-zag order, of 16 bits each: the low byte, then the high one.
+    // The values are in zig-zag order, of 16 bits each: the low byte, then the high one.
     uint8_t values[2][64][2];
 };
 static_assert(offsetof(SMpeg2MatrixParameters, values) == 9);

@@ -10,7 +10,7 @@ namespace {
 
 using V6HDL::Mpeg2Picture;
 
-// It must say what the picture's header says.
+// The picture's state must say what the picture's header says.
 Mpeg2Picture CodecHal_Mpeg2EncSetPakPictureState(
     const SEncodeGeometry& size, const SMpeg2PictureParameters& picture, bool isRepeatedPass) {
     Mpeg2Picture state;

@@ -9,7 +9,7 @@ class CPackingCommands;
 
 inline constexpr uint32_t kMpeg2PictureCommandSize = 512;
 
-// The picture's state and the four matrices.
+// Writes the picture's state and the four matrices.
 void WriteMpeg2PictureState(CPackingCommands& commands, const SEncodeGeometry& size,
     const SMpeg2PictureParameters& picture, const SMpeg2Matrices& matrices, bool isRepeatedPass);
 

@@ -27,7 +27,7 @@ CMpeg2ScaledPictures::SEntry& CMpeg2ScaledPictures::CodecHal_Mpeg2FindFreeScaled
 }
 
 HRESULT CMpeg2ScaledPictures::Scale(const SEncodePicture& picture, const MediaOsSurface& original) {
-    // The surface has a new picture now.
+    // The surface has a new picture now, so its old copy is stale.
     if (SEntry* stale = Find(original))
         stale->original = {};
     SEntry& entry = CodecHal_Mpeg2FindFreeScaledSurface();
@@ -61,7 +61,7 @@ HRESULT CMpeg2ScaledPictures::ScaleFrames(
     }
     if (result >= 0)
         result = Scale(picture, picture.source);
-    // The second field is predicted from the first.
+    // The second field is predicted from the first, which is in the reconstructed picture.
     return result >= 0 && picture.IsField() ? Scale(picture, picture.reconstructed) : result;
 }
 

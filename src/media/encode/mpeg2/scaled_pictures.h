@@ -12,8 +12,7 @@ class CMpeg2ScaledPictures {
 public:
     explicit CMpeg2ScaledPictures(CKernelStage& stage) : stage_(stage), scaler_(stage) {}
 
-    // Scales the source, and those live references of which it has no copy.
-    // No caller reaches this.
+    // Scales the source, and those live references that have no copy yet. No caller reaches this.
     HRESULT ScaleFrames(const SEncodePicture& picture, std::span<const MediaOsSurface> references);
 
 private:

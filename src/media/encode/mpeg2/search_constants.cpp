@@ -15,7 +15,7 @@ uint32_t GetQuantiserScale(bool isNonLinear, uint32_t code) {
     return isNonLinear ? kNonLinear[code] : 2 * code;
 }
 
-// What all generations have at the same place.
+// The constants that all generations have at the same place.
 struct SharedConstants : SMpeg2SearchConstants {
     static constexpr Field<> kMostVectors{1, 5, 0};
     static constexpr Field<> kBiWeight{1, 21, 16};
@@ -31,7 +31,8 @@ struct SharedConstants : SMpeg2SearchConstants {
     static constexpr Field<> kPosition = HalfAt(50);
     static constexpr Field<> SearchRange(uint32_t which) { return HalfAt(56 + 2 * which); }
 
-    // Half samples, whole macroblocks, and the windows of one reference or of two.
+    // How the search goes: in half samples, by whole macroblocks, and in the windows of one
+    // reference or of two.
     static constexpr uint32_t kSearchOfP = 0x7EA01000;
     static constexpr uint32_t kSearchOfB = 0x7EA01700;
 
@@ -61,7 +62,7 @@ struct SharedConstants : SMpeg2SearchConstants {
     }
 };
 
-// Generations 6 and 7.
+// The constants of generations 6 and 7.
 struct Vorn6Constants : SharedConstants {
     static constexpr Field<> kExcludedBiShapes{1, 27, 25};
     static constexpr Flag kMixesDirections{1, 28};
@@ -100,7 +101,7 @@ struct Vorn6Constants : SharedConstants {
     }
 };
 
-// Its costs and two paths are among the constants.
+// The constants of generation 7.5, which have the costs and two search paths among them.
 struct Vorn7_5Constants : SharedConstants {
     static constexpr Flag kIsInterlacedFrame{0, 3};
     static constexpr Flag kTopFieldFirst{0, 4};

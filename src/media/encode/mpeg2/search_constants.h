@@ -12,14 +12,14 @@ namespace Media {
 using SMpeg2SearchConstants = ConstantBlock<48>;
 
 struct SMpeg2SearchHistory {
-    // Of a B picture between its references, in 64ths.
+    // The position of a B picture between its references, in 64ths.
     uint32_t position = 0;
-    // Generation 6: no P picture has left vectors since the last I picture.
+    // On generation 6: no P picture has left vectors since the last I picture.
     bool followsIntra = false;
 };
 
-// Of P or B pictures. It reaches every fourth pixel of their window. Generation 7.5 has it among
-// the constants, and the others in the search tables.
+// The search path of P or B pictures, which reaches every fourth pixel of their window. Generation
+// 7.5 has the path among the constants, and the others in the search tables.
 std::span<const uint32_t> GetMpeg2SearchPath(bool isP);
 
 SMpeg2SearchConstants CodecHal_Mpeg2EncSetCurbe(const MediaHwCaps& caps,

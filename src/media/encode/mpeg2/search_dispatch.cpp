@@ -17,7 +17,7 @@ struct MacroblockData : Record<3> {
     static constexpr Field<> kColumn{0, 7, 0};
     static constexpr Field<> kRow{0, 15, 8};
     static constexpr Word<> kMarks{1};
-    // The kernel writes it behind the macroblock's command.
+    // The kernel writes this word behind the macroblock's command.
     static constexpr Word<> kLastWord{2};
 };
 
@@ -44,7 +44,7 @@ bool CMpeg2Dispatch::Create() {
     return sorter_.Create(frame) && marks_.Allocate(frame.GetCount());
 }
 
-// A caller's slice may be the whole picture, but in a stream each ends with its row.
+// A caller's slice may be the whole picture, but in a stream each slice ends with its row.
 void CMpeg2Dispatch::MarkSlices(std::span<const SMpeg2CodedSlice> slices, uint32_t columns) {
     std::ranges::fill(marks_, 0);
     for (const SMpeg2CodedSlice& slice : slices) {

@@ -1,7 +1,8 @@
-// The batches that start an MPEG-2 kernel's threads, one for each macroblock.
+// The batches that start an MPEG-2 kernel's threads, one thread for each macroblock.
 //
 // In an encoder that packs, each thread is told where slices and groups begin and end, so the batch
-// is written for every picture. Each type of picture has two, and the GPU may still run the other.
+// is written for every picture. Each type of picture has two batches, as the GPU may still run the
+// other.
 #pragma once
 
 #include "media/encode/kernels/kernel_stage.h"

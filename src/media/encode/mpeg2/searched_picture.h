@@ -9,7 +9,8 @@
 namespace Media {
 
 struct SMpeg2SearchedPicture {
-    // Whether its macroblocks may go by fields. Where the header rules that out, none can say so.
+    // Whether the picture's macroblocks may go by fields. Where the header rules that out, no
+    // macroblock can say so.
     bool IsInterlacedFrame() const {
         return !common.IsField() && !parameters.HasFramePredictionOnly();
     }
@@ -20,11 +21,11 @@ struct SMpeg2SearchedPicture {
 
     const SEncodePicture& common;
     const SMpeg2PictureParameters& parameters;
-    // At least one. They have their groups only in an encoder that packs.
+    // There is at least one slice. The slices have their groups only in an encoder that packs.
     std::span<const SMpeg2CodedSlice> slices;
-    // Forward and backward; not live where there is none.
+    // The forward and the backward reference; not live where there is none.
     const std::array<MediaOsSurface, 2>& references;
-    // What the last I or P picture's search has written. Not live where that is not known.
+    // The data that the last I or P picture's search has written. Not live where that is not known.
     MediaOsResource previousData;
 };
 

@@ -17,7 +17,8 @@ using namespace V6HDL;
 
 constexpr uint32_t kLargestQuantiserCode = 31;
 
-// A record is idle words and a command that ends with it. The caller writes all behind its header.
+// What comes before the caller's part of a record: idle words, and the header of the command with
+// which the record ends. The caller writes all behind that header.
 struct RecordHead : Record<kMacroblockCodeSize / 4 - PackMpeg2Macroblock::kWordCount + 1> {
     constexpr RecordHead() { words[kWordCount - 1] = PackMpeg2Macroblock::kHeader; }
 };
@@ -104,7 +105,8 @@ HRESULT CSliceGroups::CodecHal_Mpeg2WriteSliceGroups(const MediaOsResource& macr
     return S_OK;
 }
 
-// The engine wants inserted bits before every group, and a stream may have zero bytes there.
+// The engine wants inserted bits before every group. A stream may have zero bytes there, so those
+// serve.
 void CSliceGroups::WriteCommands(
     CPackingCommands& commands, const SEncodePicture& picture, const SGroupCommands& groups) const {
     constexpr uint8_t kStuffing[] = {0};

@@ -14,7 +14,7 @@ class CPackingCommands;
 
 struct SMpeg2CodedSlice {
     SMpeg2SliceParameters parameters;
-    // In the macroblock data, where the slices lie one behind the other.
+    // The slice's first record in the macroblock data, where the slices lie one behind the other.
     uint32_t firstRecord;
     bool beginsGroup;
     bool endsGroup;
@@ -25,14 +25,17 @@ public:
     // False when memory ran out.
     bool Create(uint32_t macroblockCount) { return slices_.Allocate(macroblockCount); }
 
-    // Copies the caller's records. A quantiser code out of range becomes 1, in the first
-    // `mendedCount` of those too. False for none and for too many.
+    // Copies the caller's records. A quantiser code out of range becomes 1; in the first
+    // `mendedCount` records the caller's own is mended, too. False when there are no records or too
+    // many.
     bool Take(std::span<uint8_t> records, uint32_t mendedCount);
-    // False when a slice is empty or leaves the picture, or all have more macroblocks than it.
+    // Finds the groups. False when a slice is empty or leaves the picture, or when all slices
+    // together have more macroblocks than the picture.
     bool CodecHal_Mpeg2BuildSliceTable(const SEncodeGeometry& size);
 
     std::span<const SMpeg2CodedSlice> GetSlices() const { return {slices_.data(), count_}; }
-    // No less than the bytes of WriteCommands, with `headerSize` bytes before the first group.
+    // No less than the bytes that WriteCommands writes, with `headerSize` bytes before the first
+    // group.
     uint32_t GetCommandSize(uint32_t headerSize) const;
     uint32_t GetGroupCount() const { return groupCount_; }
 
@@ -42,7 +45,8 @@ public:
     struct SGroupCommands {
         SBitRun pictureHeaders;
         bool endsSequence;
-        // By the function above, which puts one group's end into the next one's first record.
+        // Whether CodecHal_Mpeg2WriteSliceGroups has prepared the records, which puts one group's
+        // end into the next one's first record.
         bool areRecordsPrepared;
     };
     void WriteCommands(CPackingCommands& commands, const SEncodePicture& picture,

@@ -10,11 +10,11 @@ using namespace V6HDL;
 
 namespace {
 
-// No less than what a pass has beside the codec's commands.
+// No less than what a pass takes beside the codec's commands.
 constexpr uint32_t kFrameBytes = 1024;
 constexpr uint32_t kFramePatches = 48;
 
-// In rate control's statistics.
+// Places in the rate control's statistics.
 constexpr uint32_t kStatisticsSize = 0;
 constexpr uint32_t kStatisticsImageStatus = 16;
 
@@ -24,7 +24,8 @@ CPacker::CPacker(CEncodeContext& context)
     : context_(context), setup_(context.setup), dialect_(context.device, setup_.caps),
       registers_(dialect_.isVorn6 ? kVorn6PackingRegisters : kPackingRegisters) {
     dialect_.marksWrittenPatches = false;
-    // Only the narrow form of the direct vectors' command has the decoders' id for buffers.
+    // The packer's buffers have the plain id. Only the narrow form of the direct vectors' command
+    // has the id that decoders use for buffers.
     auto& ids = dialect_.patchIds.video;
     dialect_.packedDirectVectorsPatchId = dialect_.usesWideForms ? ids.plain : ids.buffers;
     ids.buffers = ids.plain;
@@ -83,7 +84,7 @@ HRESULT CPacker::SubmitTag(const SEncodePicture& picture) {
 
 void CPacker::WritePass(CPackingCommands& commands, IEncodeCodec& codec,
     const SEncodePicture& picture, SPackingPass pass) const {
-    // Without a second level, a pass never comes back from its macroblocks: the next one stores
+    // Without a second level, a pass never comes back from its macroblocks, so the next pass stores
     // how it went.
     const bool returns = dialect_.marksSecondLevel;
     if (pass.index > 0) {

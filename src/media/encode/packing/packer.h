@@ -1,6 +1,6 @@
 // Has the video engine pack a picture: a batch for each pass, with the buffers' addresses in front
-// of the codec's commands and the stores that tell of the pass behind them. It owns the memory that
-// the engine works in.
+// of the codec's commands and the stores that tell of the pass behind them. The packer owns the
+// memory that the engine works in.
 #pragma once
 
 #include <array>
@@ -17,10 +17,12 @@ public:
 
     HRESULT Initialize();
 
-    // Before the picture's first batch: has the command buffer grow where a pass would not fit.
+    // To be called before the picture's first batch: has the command buffer grow where a pass would
+    // not fit.
     HRESULT MakeRoom(const SEncodePicture& picture);
     HRESULT Pack(IEncodeCodec& codec, const SEncodePicture& picture);
-    // Behind the last pass, of which the engine may run nothing.
+    // Submits the tag in a batch of its own behind the last pass, as the engine may run nothing of
+    // that pass.
     HRESULT SubmitTag(const SEncodePicture& picture);
 
 private:
@@ -44,10 +46,10 @@ private:
     COwnedSurface intraRowStore_;
     COwnedSurface deblockingRowStore_;
     COwnedSurface bitstreamRowStore_;
-    // What a pass tells the next about each macroblock; pictures take them in turn.
+    // What a pass tells the next one about each macroblock; pictures take these buffers in turn.
     std::array<COwnedSurface, 3> macroblockStatus_;
     uint32_t statusTurn_ = 0;
-    // Its first word is 0 when the pass before has kept the picture within its limits.
+    // The first word is 0 when the pass before has kept the picture within its limits.
     COwnedSurface imageStatus_;
 };
 

@@ -15,7 +15,8 @@ class CEncodeContext;
 struct SInsertion {
     bool isLastHeader = false; // the slice's data follows
     bool endsSlice = false;
-    // The engine prevents the emulation of start codes, but not in so many first bytes.
+    // The engine prevents the emulation of start codes in the inserted bits, but not in the first
+    // `unescapedBytes`.
     bool isEscaped = false;
     uint32_t unescapedBytes = 0;
 };
@@ -24,31 +25,32 @@ class CPackingCommands : public CVideoCommands {
 public:
     CPackingCommands(const CEncodeContext& context, const SVideoDialect& dialect);
 
-    // In as many commands as it takes; nothing for no bits.
+    // Writes as many commands as it takes; none for no bits.
     void Insert(std::span<const uint8_t> bytes, uint32_t bitCount, SInsertion insertion);
-    // From the context's header buffer.
+    // Inserts bits from the context's header buffer.
     void Insert(SBitRun run, SInsertion insertion) {
         Insert(headers_.subspan(run.offset), run.bitCount, insertion);
     }
-    // No less than what Insert writes.
+    // No less than the bytes that Insert writes.
     static constexpr uint32_t GetInsertionSize(uint32_t byteCount) {
         return byteCount + 12 * (byteCount / kLargestInsertion + 1);
     }
 
-    // Runs it as a second-level batch: a slice's macroblock data, or an image state.
+    // Runs a second-level batch: a slice's macroblock data, or an image state.
     void Call(const MediaOsResource& batch, uint32_t offset);
 
-    // From generation 7 on. Both take raster order: one matrix of 8 x 8, or three of 4 x 4.
+    // Both are for generation 7 and later. They take values in raster order: one matrix of 8 x 8,
+    // or three of 4 x 4.
     void WriteMatrix(uint32_t kind, std::span<const uint8_t> values);
     void WriteForwardMatrix(uint32_t kind, std::span<const uint8_t> values);
 
-    // ---- With the address spaces that an encoder uses
+    // ---- Commands with the address spaces that an encoder uses
 
     void Flush();
     void FlushAndStore(SAddress address, uint32_t value);
     void Store(SAddress address, uint32_t value);
     void SaveRegister(uint32_t reg, SAddress address);
-    // Ends the batch where the word there is 0.
+    // Ends the batch where the word at that address is 0.
     void EndUnlessSet(SAddress address);
 
 private:
@@ -61,12 +63,12 @@ private:
     std::span<const uint8_t> headers_;
 };
 
-// What the engine multiplies by where a decoder multiplies by `value`.
+// The factor by which the engine multiplies where a decoder multiplies by `value`.
 constexpr uint16_t GetReciprocal(uint32_t value) {
     return value < 2 ? 0xFFFF : 0x10000 / value;
 }
 
-// Among square matrices that follow each other: the index with row and column exchanged.
+// For square matrices that follow each other: the index with row and column exchanged.
 constexpr uint32_t GetTransposed(uint32_t index, uint32_t side) {
     return index - index % (side * side) + index % side * side + index / side % side;
 }

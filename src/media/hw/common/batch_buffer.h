@@ -16,9 +16,9 @@ uint32_t GetBatchPadding(const CMediaDevice& device);
 
 class CBatchBuffer : public V6HDL::CCommandWriter {
 public:
-    // Drops what it held.
+    // Makes a buffer of `size` bytes, and drops the old one.
     HRESULT Allocate(CMediaDevice& device, uint32_t size);
-    // The same, unless it has so many bytes already.
+    // Allocates a buffer unless the present one has `size` bytes already.
     HRESULT Reserve(CMediaDevice& device, uint32_t size);
     void Release();
 

@@ -16,10 +16,12 @@ namespace Media {
 template <class Key, uint32_t Capacity>
 class CBatchCache {
 public:
-    // The batches of one frame don't take each other's place while there is room for more.
+    // To be called before each frame. The batches of one frame don't take each other's place while
+    // there is room for more.
     void BeginFrame() { ++frame_; }
 
-    // `write` fills a new one with so many bytes. Null when that fails.
+    // Answers the batch with this key. `write` fills a new one with so many bytes. Null when that
+    // fails.
     template <class Write>
     CBatchBuffer* Get(
         CMediaDevice& device, const CStateHeap& heap, const Key& key, uint64_t bytes, Write write) {

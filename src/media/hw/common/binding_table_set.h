@@ -19,7 +19,7 @@ public:
         uint32_t slots = 32;
         uint32_t entries = 16;
 
-        // Within the renderers' limits.
+        // The sizes, brought within the renderers' limits.
         SSizes Clamped() const;
     };
 
@@ -27,7 +27,7 @@ public:
     bool Create(SSizes sizes);
     const SSizes& GetSizes() const { return sizes_; }
 
-    // Before each pass.
+    // To be called before each pass.
     void Reset() { tablesUsed_ = slotsUsed_ = 0; }
     void ResetSurfaceStateCount() { slotsUsed_ = 0; }
 
@@ -37,15 +37,16 @@ public:
     // False for a table or slot that has not been allocated, and an entry beyond the table.
     bool SetBindingTableEntry(uint32_t table, uint32_t entry, uint32_t slot);
 
-    // As a descriptor names it.
+    // The table's offset as a descriptor names it.
     uint32_t GetTableOffset(uint32_t table) const;
     uint32_t GetSlotsUsed() const { return slotsUsed_; }
-    // The tail that so many slots of this size need, in whole pages.
+    // How much of the tail the tables and so many states of this size need, in whole pages.
     uint32_t GetAreaSize(uint32_t slots, uint32_t slotBytes) const;
 
-    // As records among the commands, in the form of the device's generation.
+    // Writes tables and states as records among the commands, in the form of the device's
+    // generation.
     void Stage(CCommandBuffer& commands) const;
-    // Straight into the reserved tail, with a patch entry for each state.
+    // Writes tables and states straight into the reserved tail, with a patch entry for each state.
     void WriteIntoTail(CCommandBuffer& commands, uint32_t driverId) const;
 
 private:

@@ -18,7 +18,7 @@ constexpr uint16_t GetCoverage(int32_t block, int32_t begin, int32_t end) {
     return before(end) & ~before(begin);
 }
 
-// Columns in the low half, rows in the high.
+// The columns' bits are in the low half, the rows' in the high.
 constexpr uint32_t GetBlockCoverage(int32_t x, int32_t y, const RECT& rect) {
     return GetCoverage(x, rect.left, rect.right) | uint32_t{GetCoverage(y, rect.top, rect.bottom)}
                                                        << 16;

@@ -9,7 +9,7 @@
 
 namespace Media {
 
-// Names the allocation by its handle, so that it can go into one batch after another.
+// A plane names its allocation by handle, so that it can go into one batch after another.
 struct SBoundPlane {
     SurfaceState state{};
     D3DKMT_HANDLE allocation = 0;
@@ -19,19 +19,21 @@ struct SBoundPlane {
     bool isWritten = false;
 };
 
-// ---- From generation 6 on, as records that the kernel-mode driver puts into the tail of the
-// command buffer. Places there are in bytes, and whole units.
+// ---- From generation 6 on tables and states travel as records, which the kernel-mode driver puts
+// into the tail of the command buffer. Places in the tail are in bytes, and multiples of the
+// records' unit.
 
-// A table whose entries have states that stand in a row.
+// Writes a table whose entries have states that stand in a row.
 void StageTableOfStates(
     CCommandBuffer& commands, uint32_t table, uint32_t entryCount, uint32_t firstState);
 // The two words that generation 6 has no use for run as idle commands.
 void StagePlane(CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place);
 
-// Before generation 6, where the state itself names its allocation.
+// Writes a plane before generation 6, where the state itself names its allocation.
 void StagePlaneOfVorn5(CCommandBuffer& commands, const SBoundPlane& plane);
 
-// Straight into the reserved tail, which has room for it, with a patch entry: on generation 7.5.
+// Writes a plane on generation 7.5 straight into the reserved tail, which has room for it, with a
+// patch entry.
 void WritePlaneIntoTail(
     CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place, uint32_t driverId);
 

@@ -13,7 +13,7 @@ constexpr int32_t kOne = 1 << 20;
 constexpr int32_t kLumaOffset = 16 * kOne + kOne / 2;
 constexpr int32_t kChromaOffset = 128 * kOne + kOne / 2;
 
-// One byte of the result from the three of the source, lowest first.
+// How one byte of the result comes from the three of the source, lowest first.
 struct SRow {
     int32_t factors[3];
     int32_t offset;
@@ -21,20 +21,20 @@ struct SRow {
 using Matrix = SRow[3];
 
 constexpr Matrix kMatrices[] = {
-    // YuvToYuv, RgbToRgb
+    // YuvToYuv and RgbToRgb.
     {{{0, kOne, 0}, 0}, {{0, 0, kOne}, 0}, {{kOne, 0, 0}, 0}},
     {{{kOne, 0, 0}, 0}, {{0, kOne, 0}, 0}, {{0, 0, kOne}, 0}},
-    // To RGB
+    // Bt601ToRgb and Bt709ToRgb.
     {{{0, 2115221, 1220944}, -289759113}, {{-852459, -410792, 1220944}, 142685306},
         {{1673556, 0, 1220944}, -233225935}},
     {{{0, 2215014, 1220944}, -303056874}, {{-558796, -223608, 1220944}, 80612518},
         {{1879825, 0, 1220944}, -260152738}},
-    // From RGB
+    // RgbToBt601 and RgbToBt709.
     {{{460551, -305128, -155423}, kChromaOffset}, {{102662, 528618, 269262}, kLumaOffset},
         {{-74897, -385654, 460551}, kChromaOffset}},
     {{{460551, -355018, -105533}, kChromaOffset}, {{65019, 644068, 191455}, kLumaOffset},
         {{-42230, -418321, 460551}, kChromaOffset}},
-    // Between the two kinds of YUV
+    // Bt601ToBt709 and Bt709ToBt601.
     {{{120109, 1068096, 0}, -17348690}, {{-222989, -123902, kOne}, 43935334},
         {{1075151, 78783, 0}, -12961448}},
     {{{-115995, 1037935, 0}, 0xFF53F8}, {{205678, 106528, kOne}, -38546702},
@@ -58,7 +58,7 @@ uint32_t Convert(uint32_t colour, EColourConversion mode, bool roundsChromaAwayF
     return result;
 }
 
-// RGB, BT.601 and BT.709; -1 for all else.
+// 0 for RGB, 1 for BT.601, 2 for BT.709; -1 for all else.
 int32_t GetFamily(EColourSpace space) {
     constexpr int32_t kFamilies[] = {-1, 0, -1, 1, 2, 1, 2};
     return uint32_t(space) < std::size(kFamilies) ? kFamilies[uint32_t(space)] : -1;

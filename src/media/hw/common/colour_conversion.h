@@ -1,4 +1,4 @@
-// Single colours and palette entries from one colour space into another, in fixed point.
+// Converts single colours and palette entries from one colour space into another, in fixed point.
 //
 // From the lowest byte up, RGB is B, G, R, alpha. YUV comes in as V, U, Y, alpha and goes out as
 // the sampler wants it: U, Y, V, alpha.
@@ -36,7 +36,7 @@ std::optional<EColourConversion> MediaHw_GetColorConversionMode(
     EColourSpace source, EColourSpace target);
 // Alpha is kept.
 uint32_t ConvertPaletteEntry(uint32_t colour, EColourConversion mode);
-// The same, but chroma below its middle comes out one lower.
+// Converts as above, but chroma below its middle comes out one lower.
 uint32_t MediaHw_ConvertColor(uint32_t colour, EColourConversion mode);
 
 } // namespace Media

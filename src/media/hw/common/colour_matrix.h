@@ -10,7 +10,7 @@ namespace Media {
 
 // Three rows of three factors and an offset, which counts in 8-bit values.
 using ColourMatrix = std::array<float, 12>;
-// The same for a kernel: factors times 128, offsets halved.
+// A colour matrix as kernels take it: factors times 128, offsets halved.
 using CscCoefficients = std::array<int16_t, 12>;
 
 struct MediaProcAmpParams {
@@ -18,7 +18,7 @@ struct MediaProcAmpParams {
     float contrast = 1;
     float hue = 0; // in degrees
     float saturation = 1;
-    // In a kernel library's table: its owner changes this whenever it changes the values.
+    // For a kernel library's table, whose owner changes the version whenever it changes the values.
     int32_t version = -1;
 
     bool operator==(const MediaProcAmpParams&) const = default;
@@ -27,10 +27,11 @@ struct MediaProcAmpParams {
 // How a kernel's registers hold the channels before and after.
 enum class ECscOrder { Plain, RgbToYuv, YuvToYuv, RgbToRgb };
 
-// As applications name the matrix of their YUV.
+// The matrix of a picture's YUV, as applications name it.
 enum class ETransferMatrix : uint32_t { Unknown, Bt709, Bt601, Smpte240 };
 
-// Of a picture of this size, or of one that comes with it. SMPTE 240M is next to BT.709.
+// Whether the picture is BT.709: by its matrix, or by its size when nobody has named one. SMPTE
+// 240M counts as BT.709, which is next to it.
 constexpr bool IsBt709(ETransferMatrix matrix, uint32_t width, uint32_t height) {
     return matrix == ETransferMatrix::Unknown ? width > 720 || height > 576
                                               : matrix != ETransferMatrix::Bt601;
@@ -45,15 +46,15 @@ constexpr bool IsYuvSpace(EColourSpace space) {
 constexpr bool IsExtendedSpace(EColourSpace space) {
     return space == EColourSpace::ExtendedBt601 || space == EColourSpace::ExtendedBt709;
 }
-// The spaces that need no conversion among them are named after the first.
+// Spaces that need no conversion among them form a family, which is named after its first space.
 EColourSpace MediaHw_ColorSpaceFamily(EColourSpace space);
 
-// Null where there is none.
+// Null where there is no matrix between the two spaces.
 const ColourMatrix* MediaHw_GetCscMatrix(EColourSpace from, EColourSpace to);
 ColourMatrix MediaHw_ComposeCscMatrix(const ColourMatrix& second, const ColourMatrix& first);
-// Of values that are scaled already.
+// Puts values that are scaled already into the order of the kernel's registers.
 CscCoefficients MediaHw_WriteCscCoefficients(ECscOrder order, const ColourMatrix& values);
-// Between two families. Kernels with `isPlain` have one order for all conversions.
+// The coefficients between two families. Kernels with `isPlain` have one order for all conversions.
 CscCoefficients MediaHw_BuildLayerCsc(
     EColourSpace from, EColourSpace to, const MediaProcAmpParams* procAmp, bool isPlain = false);
 

@@ -10,7 +10,7 @@ namespace Media {
 
 namespace {
 
-// Luma alone goes with either standard.
+// Luma alone goes with either standard of YUV, so it counts as BT.601.
 EColourSpace GetFullSpace(EColourSpace space) {
     return IsYuvSpace(space) ? space : IsRgbSpace(space) ? EColourSpace::Rgb : EColourSpace::Bt601;
 }
@@ -36,7 +36,7 @@ EColourConversion GetCompositingConversion(EColourSpace from, EColourSpace to) {
 void MediaCompositorConstants::PlaceLayer(uint32_t layer, const SLayerPlace& place) {
     // Keeps the plain sampler from rounding a position that is whole into the pixel before.
     const float bias = place.sampler == ELayerSampler::Adaptive ? 0 : 1.0f / 64;
-    // Only the bilinear one counts from the centre of a pixel.
+    // Only the bilinear sampler counts from the centre of a pixel.
     const float centre = place.sampler == ELayerSampler::Bilinear ? 0.5f : 0;
     const float rows = place.isHalfOfFrame ? 0.5f : 1;
     const float fieldOffset = !place.isField ? 0 : place.isBottomField ? -0.25f : 0.25f;
@@ -57,7 +57,7 @@ void MediaCompositorConstants::PlaceLayer(uint32_t layer, const SLayerPlace& pla
     coarseStep = 5.0f / (place.planeWidth * 256);
 }
 
-// The faintest must not come out as opaque.
+// A stored 0 means opaque, so the faintest alpha must not come out as 0.
 void MediaCompositorConstants::SetAlpha(uint32_t layer, float alpha) {
     if (layer > 0)
         alphas[layer - 1] = std::max<uint8_t>(SaturateTo<uint8_t>(alpha * 256), 1);

@@ -1,7 +1,7 @@
 // What the linked compositing kernels expect, whoever runs them: where they look for surfaces and
 // samplers, and what they read before their blocks.
 //
-// Generation 5 has older ones, and so has 5.75 in one of its modes. They are told less, and find
+// Generation 5 has older kernels, and so has 5.75 in one of its modes. They are told less, and find
 // their surfaces elsewhere.
 #pragma once
 
@@ -21,21 +21,23 @@ using LayerFloats = std::array<float, kLayersInPhase>;
 
 SKernelParameters GetCompositingParameters(uint32_t generation, bool isOlder = false);
 
-// Entries of the binding table. Each layer has one for each plane; the other field is the first
-// layer's.
+// Entries of the binding table. Each layer has one for each plane. Only the first layer may have
+// another field.
 inline constexpr uint32_t kEntriesOfLayer = 3;
 inline constexpr uint32_t kCompositionTargetEntry = 24;
 inline constexpr uint32_t kOtherFieldEntry = 27;
 
-// All layers share the plain samplers. The scaler's are larger.
+// The number of a plane's sampler. All layers share the plain samplers. The scaler's are larger,
+// and take four numbers each.
 constexpr uint32_t GetPlaneSampler(EPlaneKind plane, bool isAdaptive = false) {
     return std::max(uint32_t(plane), 1u) * (isAdaptive ? 4 : 1);
 }
 
-// The one with which the kernel converts a palette or a colour.
+// The conversion with which the kernel turns a palette or a colour into another space.
 EColourConversion GetCompositingConversion(EColourSpace from, EColourSpace to);
 
-// Of a colour in YUV behind the video, which may be RGB or missing.
+// The space of a background colour that is given in YUV. The video in front of it may be RGB or
+// missing.
 constexpr EColourSpace GetBackgroundSpace(EColourSpace video, EColourSpace target) {
     return IsYuvSpace(video) ? video : IsYuvSpace(target) ? target : EColourSpace::Bt601;
 }
@@ -43,10 +45,10 @@ constexpr EColourSpace GetBackgroundSpace(EColourSpace video, EColourSpace targe
 enum class ELayerSampler { Nearest, Bilinear, Adaptive };
 
 struct SLayerPlace {
-    // What is shown of the source, and where, in pixels of each.
+    // The part of the source that is shown, and where it is shown, in pixels of each.
     float sourceLeft = 0, sourceTop = 0, sourceWidth = 0, sourceHeight = 0;
     float left = 0, top = 0, width = 0, height = 0;
-    // The first plane, as its surface state tells it.
+    // The first plane's size, as its surface state tells it.
     uint32_t planeWidth = 0, planeHeight = 0;
     ELayerSampler sampler = ELayerSampler::Bilinear;
     bool isSharpened = false;
@@ -56,22 +58,23 @@ struct SLayerPlace {
 };
 
 struct MediaCompositorConstants {
-    // The register in which the objects' data begins.
+    // Values of `variant`: the register in which the objects' data begins.
     static constexpr uint8_t kStretchedVariant = 6;
     static constexpr uint8_t kPlainVariant = 7;
-    // Of `firstLayerControl`.
+    // Bits of `firstLayerControl`.
     static constexpr uint32_t kHasWidth = 1 << 17;
     static constexpr uint32_t kSharpens = 1 << 18;
     static constexpr uint32_t kWidthShift = 19;
 
     void PlaceLayer(uint32_t layer, const SLayerPlace& place);
-    // Of a layer that is blended by it. The first has none.
+    // Sets the alpha with which a whole layer is blended. The first layer has none.
     void SetAlpha(uint32_t layer, float alpha);
-    // In either kind of YUV or in RGB: from the lowest byte Cr, Cb, Y, or B, G, R; then alpha.
+    // `colour` is in either kind of YUV or in RGB: from the lowest byte Cr, Cb, Y, or B, G, R; then
+    // alpha.
     void SetBackground(uint32_t colour, EColourSpace space, EColourSpace target);
-    // `alpha` is for a target that has some, where no layer brings it.
+    // `alpha` is for a target that stores some, where no layer brings any.
     void SetTarget(EMediaFormat format, float alpha = 1);
-    // Steps come to count in the first layer's horizontal one, which this answers.
+    // Turns all steps into multiples of the first layer's horizontal step, and answers that one.
     float RelateSteps();
 
     CscCoefficients coefficients;
@@ -80,7 +83,7 @@ struct MediaCompositorConstants {
     uint32_t unused32;
     uint32_t firstLayerControl;
     float fineStep;   // 1/256 of a pixel of the first layer
-    float coarseStep; // five of them
+    float coarseStep; // 5/256 of a pixel
     uint32_t unused48;
     uint8_t background[4]; // B, G, R or Cb, Y, Cr; then alpha
     uint8_t lumaKeyLow;
@@ -89,7 +92,7 @@ struct MediaCompositorConstants {
     uint8_t unused59;
     SPackedOrder targetOrder;
     uint8_t targetAlpha;
-    // In fractions of each source.
+    // Steps and origins are fractions of each layer's source.
     LayerFloats horizontalSteps;
     LayerFloats verticalSteps;
     LayerFloats verticalOrigins;

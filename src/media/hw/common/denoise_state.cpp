@@ -19,7 +19,7 @@ constexpr uint32_t kTemplateOfVorn6[] = {
 // From this level on the previous frame takes part.
 constexpr uint32_t kTemporalLevel = 12;
 
-// The enhancement engine has the sampler's words, one later.
+// Sets what the sampler and the enhancement engine share. The engine has it one word later.
 template <size_t WordCount>
 void SetShared(V6HDL::Record<WordCount>& state, uint32_t first, const SDndiParameters& parameters) {
     if (const SDenoiseParameters& luma = parameters.luma; parameters.denoises) {

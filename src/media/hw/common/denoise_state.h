@@ -1,5 +1,5 @@
-// What the denoiser and deinterlacer are told: the sampler's of generations 5.75 to 7, and the
-// enhancement engine's.
+// The settings of the denoiser and deinterlacer, in the forms that the sampler takes on generations
+// 5.75 to 7 and that the enhancement engine takes.
 #pragma once
 
 #include <cstdint>
@@ -15,18 +15,19 @@ struct SDenoiseParameters {
     uint32_t staticDifference = 128;
     uint32_t complexity = 32;
     uint32_t movingPixels = 0;
-    // Both 0 leave the previous frame out.
+    // When both are 0, the previous frame takes no part.
     uint32_t lowTemporalDifference = 6;
     uint32_t temporalDifference = 12;
     uint32_t level = 0;
 
-    // For a strength that the user has chosen, up to 64.
+    // Parameters for a strength that the user has chosen, up to 64.
     static SDenoiseParameters FromStrength(uint32_t strength);
-    // For the noise that was measured; from `limit` on it counts as heavy.
+    // Parameters for the noise that was measured; from `limit` on it counts as heavy.
     static SDenoiseParameters FromNoiseLevel(uint32_t noise, uint32_t limit);
 };
 
-// In hundredths: the mean of the previous level and of the sum over the count of blocks.
+// The new noise level in hundredths: the mean of the previous level and of the sum over the count
+// of blocks.
 uint32_t SmoothNoiseLevel(uint32_t previous, uint32_t sum, uint32_t count);
 
 // Which fields of the film the two output frames are woven from.
@@ -40,7 +41,7 @@ struct SDndiParameters {
     bool isFirstFrame = false;
     bool isProgressive = false;
     EFilmWeave weave = EFilmWeave::None;
-    // The enhancement engine alone.
+    // Only the enhancement engine denoises chroma.
     bool denoisesChroma = false;
     uint32_t chromaAbsoluteDifference = 0;
     uint32_t chromaStaticDifference = 0;
@@ -48,9 +49,9 @@ struct SDndiParameters {
     uint32_t chromaTemporalDifference = 0;
 };
 
-// Takes the place of two samplers.
+// This state takes the place of two samplers.
 struct DndiSamplerState : V6HDL::Record<8> {
-    // Not every kernel wants this one.
+    // Not every kernel wants partial blocks written.
     static constexpr V6HDL::Flag kWritesPartialBlocks{6, 7};
     static constexpr V6HDL::Flag kWalksBlocks{7, 18};
     static constexpr V6HDL::Field<> kLastWalkedColumn{7, 31, 23};

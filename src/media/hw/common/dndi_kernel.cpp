@@ -17,7 +17,7 @@ struct SKernelChoice {
     uint16_t number;
     uint16_t workloadId;
 };
-// For packed formats, NV12 and three planes.
+// The kernels for packed formats, for NV12 and for three planes.
 struct SKernelRow {
     uint32_t blockHeight;
     SKernelChoice kernels[3];
@@ -42,7 +42,8 @@ bool HasOlderKernels(uint32_t generation) {
     return generation < Dovr3D::kGeneration6;
 }
 
-// The enhancement's is for the newer kernels alone.
+// Where those constants lie that newer and older kernels have in common. The fields below are for
+// the newer kernels alone.
 struct SLayout {
     uint32_t bytes;
     Field<> halfHistoryPitch;

@@ -1,8 +1,8 @@
 // What the kernels that denoise, deinterlace and enhance a frame expect, whoever runs them. The
 // sampler does most of the work; they fetch its results, and add the chroma.
 //
-// Generation 5.75 has older ones, with shorter constants and other places for their surfaces. The
-// render passes of a video-process device run kernels of that kind on every generation.
+// Generation 5.75 has older kernels, with shorter constants and other places for their surfaces.
+// The render passes of a video-process device run kernels of that kind on every generation.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@
 
 namespace Media {
 
-// In place of a generation, for those passes.
+// Stands in place of a generation for the render passes of a video-process device.
 inline constexpr uint32_t kOlderDndiKernels = Dovr3D::kGeneration5_75;
 
 struct SDndiWork {
@@ -30,8 +30,8 @@ struct SDndiWork {
     bool enhances = false;
 };
 
-// In the kernel file; nothing where there is no such kernel. Each media object brings the position
-// of its block, and then a word of ones.
+// The kernel of the kernel file that does this work; nothing where there is none. Each media object
+// brings the position of its block, and then a word of ones.
 std::optional<SFilterKernel> SelectDndiKernel(
     uint32_t generation, EMediaFormat source, const SDndiWork& work);
 // Which format the result has.
@@ -56,7 +56,8 @@ enum class EDndiSurface {
     NewHistory
 };
 
-// Through one state in the media form, or for the data port, which takes each plane in words.
+// A sampled surface has one state in the media form. One that is read or written goes through the
+// data port, which takes each plane in words.
 enum class EDndiAccess { Sampled, Read, Written };
 
 struct SDndiBinding {
@@ -95,15 +96,15 @@ struct SDndiConstants {
 struct DndiConstants : V6HDL::Record<48> {
     DndiConstants(uint32_t generation, const SDndiConstants& values);
 
-    // As many as the generation's kernels read.
+    // As many bytes as the generation's kernels read.
     std::span<const std::byte> GetBytes(uint32_t generation) const;
 };
 
-// What a new motion history tells them: each row has two halves, of which the first says that all
-// has moved. False when it can't be written.
+// Fills a new motion history: each row has two halves, of which the first tells the kernels that
+// all has moved. False when the history can't be written.
 bool ResetMotionHistory(const MediaOsSurface& history);
 
-// As the adapter wants it.
+// The sampler's state as the adapter wants it.
 DndiSamplerState MakeDndiSampler(const CMediaDevice& device, const SDndiParameters& parameters);
 
 } // namespace Media

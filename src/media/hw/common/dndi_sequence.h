@@ -1,6 +1,6 @@
 // What a denoiser and deinterlacer keeps from run to run: the last frame, and which of its surfaces
-// hold what. Of those that come in pairs each run takes the other; the deinterlaced pictures go
-// round in a ring.
+// hold what. Where surfaces come in pairs, each run writes the other one; the deinterlaced pictures
+// go round in a ring.
 #pragma once
 
 #include <array>
@@ -22,8 +22,8 @@ public:
     }
     std::optional<int64_t> GetLastTime() const { return last_.GetTime(); }
 
-    // The run for a frame's first field has made the later one, too: it is there for the next blt.
-    // Nothing else is shown without a run: not every write into a surface is noticed.
+    // Whether the frame's later field is there already, as the run for its first field has made
+    // both. Nothing else is shown without a run: not every write into a surface is noticed.
     bool TakeLaterField(ESuccession succession, bool isLaterField) {
         return std::exchange(isLaterFieldDue_, false) && isLaterField &&
                succession == ESuccession::Same;
@@ -42,7 +42,7 @@ public:
         isDenoised_[side_] = false;
         hasResult_ = false;
     }
-    // After a run that has succeeded.
+    // To be called after a run that has succeeded.
     void EndRun(const SFrameNames& names, bool isDenoised, bool isLaterFieldDue) {
         last_.Take(names);
         hasResult_ = true;
@@ -53,19 +53,19 @@ public:
         last_.Forget();
         ForgetDenoised();
     }
-    // For who has made their surfaces anew.
+    // For a stage that has made its surfaces anew.
     void ForgetDenoised() { isDenoised_ = {}; }
 
-    // ---- Of the run that has begun, and of the last one
+    // ---- About the run that has begun, or else the last one
 
     uint32_t GetSide() const { return side_; }
-    // Its last run was for the same frame, whose noise must not count twice.
+    // Whether the run before was for the same frame, whose noise must not count twice.
     bool IsRepeat() const { return isRepeat_; }
     bool HasDenoisedFrameBefore() const { return follows_ && isDenoised_[side_ ^ 1]; }
     EFilmWeave GetWeave() const { return weave_; }
     uint32_t GetPicture(uint32_t number) const { return (firstPicture_ + number) % pictureCount_; }
-    // Where there are three, a film's picture from the run before is still there, and is shown
-    // first: so each lasts as many fields as in the video.
+    // Where there are three pictures, a film's picture from the run before is still there, and is
+    // shown first: so each lasts as many fields as in the video.
     uint32_t ChoosePicture(bool isLaterField, bool showsOneField) const {
         if (weave_ == EFilmWeave::None)
             return GetPicture(isLaterField || showsOneField);

@@ -97,7 +97,7 @@ void EnhancementState::EnableContrast() {
     Set(kContrast, 3);
 }
 
-// The state has room for eleven pieces; those beyond ours have no width.
+// The state has room for eleven pieces; those beyond the curve's four have no width.
 void EnhancementState::SetToneCurve(const SToneCurve& curve) {
     constexpr uint32_t kFirstPoint = 120;
     constexpr uint32_t kFirstLevel = 132;

@@ -18,18 +18,18 @@ struct SToneCurve {
 };
 
 struct EnhancementState : V6HDL::Record<80> {
-    // Skin is detected, and nothing is changed.
+    // At first skin is detected, and nothing is changed.
     EnhancementState();
 
     std::span<const std::byte> GetBytes(uint32_t generation) const;
 
     void SetSkinDetection(bool isOn);
     void EnableSkinTones();
-    // Up to 9; 3 is what the state begins with, and 0 leaves it alone.
+    // Levels go up to 9. The state begins with 3, and a level of 0 leaves it alone.
     void SetSkinToneLevel(uint32_t level);
     void EnableContrast();
     void SetToneCurve(const SToneCurve& curve);
-    // Magenta, red, yellow, green, cyan, blue.
+    // The factors are for magenta, red, yellow, green, cyan and blue.
     void SetSaturations(const std::array<uint8_t, 6>& factors);
 };
 

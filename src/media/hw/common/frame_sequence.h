@@ -9,14 +9,16 @@
 
 namespace Media {
 
-// In units of 100 ns: clients round the times of a frame in more than one way.
+// How far apart two times of one frame may lie, in units of 100 ns: clients round them in more than
+// one way.
 inline constexpr uint32_t kTimeTolerance = 1000;
-// DXVA-HD has numbers instead, and a frame's later field may have the next one.
+// DXVA-HD numbers frames in place of times, and a frame's later field may have the next number.
 inline constexpr uint32_t kNumberTolerance = 1;
 
 // Two videos that run in step have the same times, and some clients leave them out: so a frame is
-// known by its surface, too. After a seek both may come again for another frame, and a client may
-// paint anew what stands still; but then somebody has written into the surface.
+// known by its surface, too. After a seek the same surface and time may come again for another
+// frame, and a client may paint anew what stands still; but then somebody has written into the
+// surface.
 struct SFrameName {
     SFrameName() = default;
     SFrameName(const MediaOsResource& surface, int64_t time, bool isTimed)
@@ -34,7 +36,7 @@ struct SFrameName {
     bool isTimed = false;
 };
 
-// As a blt gives them.
+// A frame and the one before it, as a blt names them.
 struct SFrameNames {
     SFrameName frame;
     std::optional<SFrameName> before;
@@ -43,7 +45,7 @@ struct SFrameNames {
 enum class ESuccession {
     Break, // a seek, or another video
     Next,
-    Same, // shown again, or its other field
+    Same, // the frame is shown again, or its other field
 };
 
 class CLastFrame {
@@ -56,12 +58,12 @@ public:
                                                      : !before && !last_->before;
         if (isAlike && frame.Is(last_->frame, tolerance))
             return ESuccession::Same;
-        // Who never names the frame before is taken to go on.
+        // A client that never names the frame before is taken to go on.
         const bool follows = before ? before->Is(last_->frame, tolerance) : !last_->before;
         return follows ? ESuccession::Next : ESuccession::Break;
     }
 
-    // Once there is a result of it to be had.
+    // To be called once there is a result of the frame.
     void Take(const SFrameNames& names) { last_ = names; }
     void Forget() { last_.reset(); }
     std::optional<int64_t> GetTime() const {

@@ -46,7 +46,7 @@ struct MediaHwCaps {
     bool IsVorn7() const { return generation == Dovr3D::kGeneration7; }
     bool IsVorn7_5() const { return generation == Dovr3D::kGeneration7_5; }
 
-    // 0 for one that has no media kernels.
+    // 0 for an adapter that has no media kernels.
     uint32_t generation = 0;
     EKernelTableIndex kernelTable = EKernelTableIndex::Vorn4;
     uint32_t mediaObjectHeaderSize = 0;

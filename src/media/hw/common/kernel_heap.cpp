@@ -41,7 +41,7 @@ int32_t CKernelHeap::LoadKernel(const SKernelParameters& parameters, SMediaKerne
     return entry;
 }
 
-// A free entry with room of its own. Kernels leave for it, the one that has been idle longest
+// Finds a free entry with room of its own. Kernels leave for it, the one that has been idle longest
 // first.
 MediaKernelSlot* CKernelHeap::MakeRoom(uint32_t size) {
     for (;;) {
@@ -62,7 +62,7 @@ MediaKernelSlot* CKernelHeap::MakeRoom(uint32_t size) {
     }
 }
 
-// The first gap between the kernels that are there.
+// Finds the first gap between the kernels that are there.
 bool CKernelHeap::FindGap(uint32_t size, MediaKernelSlot& room) const {
     const uint64_t needed = (uint64_t{size} + blockSize_ - 1) / blockSize_ * blockSize_;
     const uint32_t end = base_ + size_;

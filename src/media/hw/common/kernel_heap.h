@@ -19,9 +19,9 @@ struct MediaKernelSlot {
     EState state = EState::Free;
     int32_t id = -1;
     int32_t tag = -1;
-    int32_t descriptor = -1;            // the one that it had last
+    int32_t descriptor = -1;            // the descriptor that the kernel had last
     bool isInPass = false;              // the pass that is being prepared uses it
-    std::optional<uint32_t> lastUseTag; // of the last submission that did
+    std::optional<uint32_t> lastUseTag; // of the last submission that used the kernel
     uint32_t useStamp = 0;
     uint32_t offset = 0; // in the state heap
     uint32_t size = 0;   // whole blocks, but for one that ends with the area
@@ -37,10 +37,10 @@ public:
     int32_t LoadKernel(const SKernelParameters& parameters, SMediaKernel& kernel);
     // True when the entry is free afterwards; false while the GPU may need it.
     bool EvictKernel(uint32_t entry); // No caller reaches this.
-    // For a kernel that was loaded for a pass that failed, and that no other has used.
+    // Drops a kernel that was loaded for a pass that failed, and that no other pass has used.
     void DropKernel(uint32_t entry);
     void ResetKernels();
-    // The pass that is being prepared uses it.
+    // Notes that the pass that is being prepared uses the kernel.
     void TouchKernel(uint32_t entry);
     // A locked kernel is never evicted to make room.
     void LockKernel(uint32_t entry);   // No caller reaches this.

@@ -10,7 +10,7 @@ namespace Media {
 struct SMediaKernel {
     std::span<const uint8_t> code;
     int32_t id = -1;  // its number in the file; -1 for one that was linked
-    int32_t tag = -1; // of one that was linked
+    int32_t tag = -1; // tells linked kernels apart
     // Set and cleared by the heap. The owner keeps a resident kernel's record alive.
     bool isResident = false;
 };
@@ -28,7 +28,7 @@ struct SKernelParameters {
     uint32_t blocksDown = 1;
 };
 
-// One that a kernel file brings whole.
+// A kernel that a kernel file brings whole.
 struct SFilterKernel {
     uint32_t number = 0;
     uint32_t workloadId = 0; // what the batch is tagged with
@@ -36,8 +36,8 @@ struct SFilterKernel {
     uint32_t inlineBytes = 4; // behind the header of each media object
 };
 
-// Of a file of `count` + 1 offsets and the kernels behind them. Each but `wholeKernel` loses its
-// padding. Empty for a kernel that doesn't lie inside the file.
+// A kernel's code in a file of `count` + 1 offsets and the kernels behind them. Each kernel but
+// `wholeKernel` loses its padding. Empty for a kernel that doesn't lie inside the file.
 std::span<const uint8_t> GetKernelOfFile(
     std::span<const uint8_t> file, uint32_t count, uint32_t kernel, uint32_t wholeKernel);
 

@@ -18,7 +18,7 @@ int32_t RoundUpToBlock(int64_t pixels) {
     return (std::clamp<int64_t>(pixels, 0, kWidest) + kBlockSize - 1) & -kBlockSize;
 }
 
-// Leaves whole blocks on both sides, and has one itself.
+// The centre leaves whole blocks on both sides, and has at least one itself.
 int32_t GetCentreWidth(int32_t width, float wanted) {
     int32_t centre = std::min(RoundUpToBlock(SaturateTo<int32_t>(wanted)), width - kBlockSize);
     if ((width - centre) % (2 * kBlockSize))

@@ -8,7 +8,7 @@
 
 namespace Media {
 
-// Fractions, from 0 to 1.
+// All options are fractions, from 0 to 1.
 struct SStretchOptions {
     float verticalCrop = 0;
     float linearRegion = 0;
@@ -22,7 +22,7 @@ struct SNonLinearStretch {
 
     bool operator==(const SNonLinearStretch&) const = default;
 
-    // In pixels of the source, both sides together.
+    // What is cut off the source, in its pixels, both sides together.
     float horizontalTrim = 0;
     float verticalTrim = 0;
     // The columns of the destination between which the step is even.
@@ -34,7 +34,7 @@ struct SNonLinearStretch {
     float rightStep = 0;
 };
 
-// From about 4:3 to about 16:9.
+// Whether a picture of about 4:3 is shown at about 16:9.
 bool IsWorthStretching(const RECT& source, const RECT& destination);
 // Neither rectangle is empty.
 SNonLinearStretch MediaHw_SetupNonLinearScaling(

@@ -30,8 +30,8 @@ bool IsVorn5_75(const CCommandBuffer& commands) {
 template <size_t WordCount>
 void WritePatchedBases(
     CCommandBuffer& commands, const SMediaHeaps& heaps, const SHeapPatches& patches) {
-    // An entry replaces the whole word, so its offset brings the bit that makes a base count. The
-    // bounds go without it.
+    // A patch entry replaces the whole word, so its offset brings the bit that makes a base count.
+    // The bounds go without that bit.
     constexpr uint32_t kCounts = 1;
     using Bases = SetMediaHeapBases<WordCount>;
     struct SPlace {
@@ -41,7 +41,8 @@ void WritePatchedBases(
     };
     const bool hasBounds = patches.form == EHeapForm::Video;
     Bases bases;
-    // No entry fills this one. The kernel-mode driver has set it to the buffer with the tail.
+    // No patch entry fills the base of the surface states. The kernel-mode driver has set it to the
+    // buffer with the tail.
     bases.words[Bases::kSurfaceWord] = 0;
     for (const auto& [heap, base, bound] :
         {SPlace{heaps.general, Bases::kGeneralWord, 6}, {heaps.dynamic, Bases::kDynamicWord, 7},

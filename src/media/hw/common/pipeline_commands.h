@@ -23,8 +23,8 @@ V6HDL::AddressRecord MakeAddressRecord(uint32_t index, uint32_t offset, bool isW
 
 void InvalidateReadCaches(V6HDL::FlushAndWrite& flush);
 
-// The buffers that commands and kernels point into. Each may be null, and then keeps its place; the
-// kernel-mode driver supplies that of the surface states.
+// The buffers that commands and kernels point into. Any of them may be null, and then gets no
+// address; the kernel-mode driver supplies that of the surface states.
 struct SMediaHeaps {
     const MediaOsResource* general = nullptr;
     const MediaOsResource* dynamic = nullptr;
@@ -32,11 +32,11 @@ struct SMediaHeaps {
     const MediaOsResource* kernels = nullptr;
     bool areWritten = false;
 };
-// From generation 6 on, with a record.
+// The first is for generation 6 and later, and names the heaps in a record.
 bool WriteHeapBases(CCommandBuffer& commands, const SMediaHeaps& heaps);
 void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
 
-// On generation 7.5 patch entries tell the same, in a form of each client's own.
+// On generation 7.5 patch entries tell the bases, in a form of each client's own.
 enum class EHeapForm {
     StateHeap, // Without bounds.
     Encoder,   // The short command.
@@ -59,11 +59,13 @@ uint32_t GetMediaObjectHeaderSize(uint32_t generation);
 void WriteMediaObjectHeader(
     V6HDL::CCommandWriter& writer, uint32_t generation, uint32_t descriptor, uint32_t bytes);
 
-// An object for each block of 16 x 16 of the luma, then of the chroma, and the end of the batch.
+// Writes a media object for each block of 16 x 16 of the luma, then of the chroma, and ends the
+// batch.
 bool WriteMediaObjects(V6HDL::CCommandWriter& batch, uint32_t descriptor, uint32_t widthInBlocks,
     uint32_t heightInBlocks);
 
-// Before generation 6: the heap's current tag, and all that media objects need behind the header.
+// These two are for generations before 6: they write the heap's current tag, and all that media
+// objects need behind the header.
 void WriteVorn5Tag(CCommandBuffer& commands, const CStateHeap& heap);
 void WriteVorn5Pipeline(CCommandBuffer& commands, const CStateHeap& heap,
     const MediaBindingTableSet& surfaces, const CSamplerTables& samplerTables,

@@ -27,7 +27,8 @@ public:
     static_assert(std::has_single_bit(kRecordCount), "places go on where the count begins anew");
     using SRecord = std::remove_extent_t<decltype(Memory::records)>;
 
-    // Takes the buffer over. Where it can't be mapped the ring stays empty, and false.
+    // Takes the buffer over. Where it can't be mapped the ring stays empty, and the answer is
+    // false.
     bool Map(COwnedSurface buffer) {
         buffer_ = std::move(buffer);
         lock_ = CResourceLock(buffer_, 0);
@@ -43,22 +44,24 @@ public:
         return static_cast<const uint8_t*>(member) - lock_.GetBytes().data();
     }
 
-    // Of the work that comes next. Work that fails leaves them to the one after it.
+    // The record and the tag of the work that comes next. Work that fails leaves them to the work
+    // after it.
     SRecord& GetRecord() const { return memory_->records[count_ % kRecordCount]; }
     uint32_t GetTag() const { return count_ + 1; }
-    // The oldest record makes room for the next one, told or not.
+    // The oldest record makes room for the next one, whether somebody was told of it or not.
     void Commit() {
         isWaiting_[count_ % kRecordCount] = true;
         isWaiting_[++count_ % kRecordCount] = false;
     }
 
     bool HasReached(uint32_t tag) const { return IsReached(memory_->reachedTag, tag); }
-    // For memory that has several such marks.
+    // For memory that has several such marks, in place of `reachedTag`.
     static bool IsReached(uint32_t& mark, uint32_t tag) {
         return int32_t(std::atomic_ref(mark).load() - tag) >= 0;
     }
     // Calls `tell` with at most so many records and their numbers from 0 on, the newest first, and
-    // answers how many there were. One for which it returns true, as finished, is not told again.
+    // answers how many there were. A record for which it returns true, as finished, is not told
+    // again.
     template <class Tell>
     uint32_t TellNewest(size_t most, const Tell& tell) {
         uint32_t told = 0;

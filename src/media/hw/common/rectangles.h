@@ -21,7 +21,7 @@ constexpr RECT Intersect(const RECT& a, const RECT& b) {
     return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
         std::min(a.bottom, b.bottom)};
 }
-// Of anything with a width and a height.
+// The whole of anything that has a width and a height.
 template <class Surface>
 constexpr RECT GetWhole(const Surface& surface) {
     return {0, 0, LONG(surface.width), LONG(surface.height)};

@@ -102,7 +102,7 @@ uint32_t ScalerSamplerState::GetSize(uint32_t generation) {
     return generation == Dovr3D::kGeneration7 ? sizeof kScalerOfVorn7 : kBytes;
 }
 
-// Each of these switches the detail filter on.
+// Every generation's setting switches the detail filter on, too.
 void ScalerSamplerState::SetSharpness(uint32_t generation, bool isMapped, uint32_t strength) {
     strength = std::min(strength, kStrongest);
     switch (generation) {

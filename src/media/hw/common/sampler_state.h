@@ -29,7 +29,7 @@ struct SScalerSampler {
     uint32_t sharpness = 0; // up to 63
 };
 
-// Takes the place of four samplers; on generation 7 of one.
+// This state takes the place of four samplers; on generation 7 of one.
 struct ScalerSamplerState : V6HDL::Record<16> {
     static constexpr V6HDL::Flag kBypassesScaler{0, 31}; // before generation 7
     static constexpr V6HDL::Flag kBypassesDetail{0, 29};

@@ -21,16 +21,17 @@ class CSamplerTables {
 public:
     static constexpr uint32_t kPaletteCount = 2;
     static constexpr uint32_t kChromaKeyCount = 4;
-    // In place of a palette's number: the first free one, loaded or only reserved.
+    // In place of a palette's number these ask for the first free palette, to load it or only to
+    // reserve it.
     static constexpr int32_t kNewPalette = -1;
     static constexpr int32_t kReservePalette = -2;
 
-    // The palette's number, or -1. A palette grows with what is loaded, up to 256 entries.
+    // Answers the palette's number, or -1. A palette grows with what is loaded, up to 256 entries.
     int32_t LoadPalette(const SPaletteData& data, EColourConversion mode, int32_t palette);
-    // 0 frees it.
+    // A count of 0 frees the palette.
     void SetPaletteEntryCount(uint32_t palette, uint32_t count);
     bool IsPaletteTaken(uint32_t palette) const;
-    // The key's number, or -1.
+    // Answers the key's number, or -1.
     int32_t AddChromaKey(uint32_t low, uint32_t high);
 
     void ResetPalettes();

@@ -1,11 +1,11 @@
-// From floats that may be anything, as the registry and applications give them.
+// Brings floats into range that may be anything, as the registry and applications give them.
 #pragma once
 
 #include <limits>
 
 namespace Media {
 
-// Towards zero and into the type's range; 0 for what is no number.
+// Rounds towards zero and into the type's range; 0 for what is no number.
 template <class Integer>
 constexpr Integer SaturateTo(double value) {
     using Limits = std::numeric_limits<Integer>;
@@ -16,7 +16,7 @@ constexpr Integer SaturateTo(double value) {
     return value == value ? Integer(value) : 0;
 }
 
-// `low` for what is no number.
+// Answers `low` for what is no number.
 constexpr float ClampFloat(float value, float low, float high) {
     return value > high ? high : value >= low ? value : low;
 }

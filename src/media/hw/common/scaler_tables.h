@@ -11,7 +11,8 @@
 
 namespace Media {
 
-// Phase after phase. The luma of 32-bit RGB has four taps, and takes the first half of its array.
+// The taps, phase after phase. The luma of 32-bit RGB has four taps, and takes the first half of
+// its array.
 struct SScalerTaps {
     std::array<int32_t, AvsState::kPhaseCount * 8> luma{};
     std::array<int32_t, AvsState::kPhaseCount * 4> chroma{};
@@ -29,7 +30,7 @@ struct SExternalAvsTables {
     bool hasTaps = false;
     SScalerTaps horizontal;
     SScalerTaps vertical;
-    // Without one, the filter adapts by itself.
+    // Without a sharpness the filter adapts by itself.
     std::optional<uint8_t> sharpness;
 };
 
@@ -37,7 +38,7 @@ struct SExternalAvsTables {
 // destination's size over the source's.
 class CScalerTables {
 public:
-    // The renderers without a hardware context.
+    // What the renderers without a hardware context may choose.
     struct SOptions {
         bool keepsLuma = false; // the owner has put its own taps in
         bool keepsChroma = false;
@@ -48,15 +49,15 @@ public:
         AvsState& state, EMediaFormat format, float scaleX, float scaleY, const SOptions& options);
     SScalerTaps& EditTaps(bool isVertical);
 
-    // The compositor, whose taps at scale 1 leave the picture as it is, but for chroma that the
-    // target has more of.
+    // The compositor's table, whose taps at scale 1 leave the picture as it is, but for chroma that
+    // the target has more of.
     AvsState GetAvsState(EMediaFormat format, float scaleX, float scaleY,
         const SExternalAvsTables* external = nullptr, bool widensChroma = true);
 
 private:
     struct SDirection {
         SScalerTaps taps;
-        // What they were computed for; 0 for nothing.
+        // The scales that the taps were computed for; 0 for none.
         float lumaScale = 0;
         float chromaScale = 0;
     };

@@ -26,7 +26,7 @@ inline constexpr auto kZigZag8x8 = MakeZigZag<8>();
 static_assert(
     kZigZag8x8[1] == 1 && kZigZag8x8[2] == 8 && kZigZag8x8[3] == 16 && kZigZag8x8[61] == 55);
 
-// In raster order. The matrix of the other blocks is 16 throughout.
+// The matrix of intra blocks, in raster order. The matrix of the other blocks is 16 throughout.
 // clang-format off
 inline constexpr std::array<uint8_t, 64> kMpeg2DefaultIntraMatrix = {
      8, 16, 19, 22, 26, 27, 29, 34,

@@ -146,7 +146,8 @@ bool CStateHeap::AssignMediaState() {
     EndPass(std::nullopt);
     if (!lock_)
         return false;
-    // Passes that failed can lead round the ring to the last submission, which only another ends.
+    // Passes that failed can lead round the ring to the state of the last submission. Only another
+    // submission frees that one, so it is skipped.
     if (const SMediaState& next = states_[nextState_];
         isRing_ && next.isBusy && next.tag + 1 == currentTag_)
         nextState_ = (nextState_ + 1) % states_.size();

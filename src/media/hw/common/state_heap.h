@@ -35,10 +35,10 @@ struct SStateHeapSettings {
 
 struct SDescriptorBinding {
     uint32_t bindingTableOffset = 0;
-    uint32_t constantOffset = 0; // both in bytes, multiples of 32
+    uint32_t constantOffset = 0; // this and the length are in bytes, multiples of 32
     uint32_t constantLength = 0;
     uint32_t samplerGroups = 0;
-    // Of a thread group; none without threads.
+    // The threads and the memory of a thread group; there is no group without threads.
     uint32_t groupThreads = 0;
     uint32_t groupMemory = 0;
 };
@@ -52,20 +52,21 @@ public:
     // Waits until the GPU is done with the buffer.
     ~CStateHeap();
 
-    // Leaves it locked. A heap without a ring has one media state, and waits when it is locked.
+    // Leaves the heap locked. A heap without a ring has one media state, and waits for the GPU when
+    // it is locked.
     HRESULT Create(CMediaDevice& device, const SStateHeapSettings& settings, bool isRing = true);
     bool Lock();
-    // A ring stays locked.
+    // A heap with a ring stays locked.
     void Unlock();
 
     const MediaOsResource& GetResource() const { return buffer_; }
     const SStateHeapSettings& GetSettings() const { return settings_; }
-    // Empty while it isn't locked.
+    // Empty while the heap isn't locked.
     std::span<uint8_t> GetBytes() const final { return lock_.GetBytes(); }
 
     // ---- Progress
 
-    // Of the pass that is being prepared.
+    // The tag of the pass that is being prepared.
     uint32_t GetCurrentTag() const { return currentTag_; }
     bool IsComplete(uint32_t tag) const;
     uint32_t CountBusyStates() const; // No caller reaches this.
@@ -89,15 +90,15 @@ public:
     uint32_t GetScratchOffset() const { return layout_.scratch; }
     uint32_t GetLayoutSize() const { return layout_.total; }
 
-    // Both answer the offset among the constants, or -1. Room is taken in whole registers.
+    // Both answer the offset among the constants, or -1. They take room in whole registers.
     int32_t AllocateStateHeapSpace(uint32_t bytes);
     int32_t AddCurbeData(std::span<const std::byte> data);
-    // All are false, and write nothing, for what doesn't fit or has no media state.
+    // These are false, and write nothing, for data that doesn't fit, and without a media state.
     bool WriteConstants(uint32_t offset, std::span<const std::byte> data);
     bool WriteSamplers(uint32_t descriptor, uint32_t sampler, std::span<const std::byte> data);
     bool WriteScaler(uint32_t scaler, std::span<const std::byte> data);
     bool LoadAuxStateBlock(std::span<const std::byte> data);
-    // The descriptor's samplers as they were at first: switched off.
+    // Sets the descriptor's samplers as they were at first: switched off.
     bool InitSamplerStates(uint32_t descriptor);
     bool PointSamplerToScaler(uint32_t descriptor, uint32_t sampler, uint32_t scaler);
 
@@ -105,7 +106,7 @@ public:
     int32_t FindDescriptor(uint32_t kernelEntry) const;
     // Gives the kernel a descriptor that FindDescriptor has answered, and touches it.
     void BindKernel(uint32_t descriptor, uint32_t kernelEntry, const SDescriptorBinding& binding);
-    // Of the front end's state, before generation 6.
+    // The last thread in the front end's state, before generation 6.
     uint32_t GetLastThread() const;
     void SetLastThread(uint32_t lastThread);
 

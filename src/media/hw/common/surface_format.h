@@ -41,7 +41,8 @@ constexpr bool Is420(EMediaFormat format) {
     return format == NV12 || (format >= IMC1 && format <= IMC4) ||
            (format >= I420 && format <= YV12);
 }
-// Whether video must be given chroma even in its own size. What has as little is copied as it is.
+// Whether the picture must be given more chroma than it has, even in its own size. Between formats
+// with equally little chroma it is copied as it is.
 constexpr bool WidensChroma(EMediaFormat source, EMediaFormat target) {
     return IsYuv(source) && !(IsPackedYuv(source) && IsPackedYuv(target)) &&
            !(Is420(source) && Is420(target));
@@ -58,7 +59,7 @@ constexpr void AlignToChroma(RECT& source, EMediaFormat format) {
     source = {source.left - x, source.top - y, source.right - x, source.bottom - y};
 }
 
-// The bytes of Y, U and V in a packed pair of pixels.
+// Which bytes of a packed pair of pixels have Y, U and V.
 struct SPackedOrder {
     uint8_t y = 0;
     uint8_t u = 0;
@@ -78,7 +79,7 @@ constexpr std::optional<SPackedOrder> MediaHw_GetPlaneOrder(EMediaFormat format)
     }
 }
 
-// The same in three bytes; 0 for a format that isn't packed.
+// The same order in three bytes; 0 for a format that isn't packed.
 constexpr uint32_t GetPackedOrderBytes(EMediaFormat format) {
     const SPackedOrder order = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
     return order.y | order.u << 8 | order.v << 16;

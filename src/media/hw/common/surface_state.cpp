@@ -14,7 +14,7 @@ using V6HDL::Flag;
 using SurfaceFieldsOfVorn6 = V6HDL::Vorn6::SurfaceFields;
 using SurfaceFieldsOfVorn7 = V6HDL::Vorn7::SurfaceFields;
 
-// Of the media form. Sizes are less 1.
+// The fields of the media form. Sizes are stored less 1.
 struct SMediaFields {
     Field<> width, height, pitch;
     Field<> memoryControl;

@@ -29,14 +29,14 @@ struct SSurfaceDescription {
     ETiling tiling = ETiling::Linear;
     uint32_t memoryControl = 0;
 
-    // The plain form.
+    // For the plain form alone.
     uint32_t depth = 1;
     bool isField = false; // every second row
     bool isBottomField = false;
     SPlanePosition origin{}; // from GetOriginInTile
-    uint32_t chromaRow = 0;  // of 4:2:0 that is sampled as one plane
+    uint32_t chromaRow = 0;  // where the chroma begins in 4:2:0 that is sampled as one plane
 
-    // The media form.
+    // For the media form alone.
     EChromaSiting siting = EChromaSiting::None;
     bool hasHalfChromaPitch = false;
     bool hasInterleavedChroma = false;
@@ -44,15 +44,16 @@ struct SSurfaceDescription {
     SPlanePosition v{};
 };
 
-// Where a plane of the plain form begins: in fours of elements, and in twos of rows. Nothing for a
-// place between them. The media form begins at a tile, always.
+// Where a plane of the plain form begins in its tile: in units of four elements, and of two rows.
+// Nothing for a place between them. A plane of the media form always begins at a tile.
 std::optional<SPlanePosition> GetOriginInTile(const SPlaneOffset& plane, uint32_t elementBytes);
 
-// Before generation 6 the first six words count. The address is left to the kernel-mode driver.
+// Before generation 6 only the first six words count. The address is left to the kernel-mode
+// driver.
 using V6HDL::SurfaceState;
 
 SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& surface);
-// From generation 6 on.
+// The states of buffers, from generation 6 on.
 SurfaceState EncodeBufferState(uint32_t generation, uint32_t size, uint32_t memoryControl);
 SurfaceState EncodeBufferState(uint32_t generation, uint32_t hardwareFormat, uint32_t elementCount,
     uint32_t elementSize, uint32_t memoryControl);

@@ -8,14 +8,14 @@ namespace Media {
 
 namespace {
 
-// In 8-bit luma.
+// Points of the curve, in 8-bit luma.
 using Points = std::array<int32_t, 5>;
 
 constexpr int32_t kBlack = 16;
 constexpr int32_t kWhite = 235;
 constexpr Points kBrightLevels = {kBlack, 35, 60, 174, kWhite};
 constexpr Points kDarkLevels = {kBlack, 30, 44, 174, kWhite};
-// These count in 1/256.
+// The next three are in 1/256.
 constexpr int32_t kPercentiles[] = {38, 102, 205};
 constexpr int32_t kSpanGain = 175;
 constexpr int32_t kOutputWeight = 128;
@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    // The one near whose middle the running sum reaches the threshold.
+    // The bin near whose middle the running sum reaches the threshold.
     int32_t FindBin(int32_t threshold, int32_t fallback) const {
         int32_t bin = 0;
         int32_t before = 0;

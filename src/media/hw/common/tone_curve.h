@@ -9,7 +9,7 @@
 
 namespace Media {
 
-// Begins as the identity. Its owner keeps it from frame to frame, so that it changes slowly.
+// A new curve is the identity. Its owner keeps it from frame to frame, so that it changes slowly.
 struct SAceCurve : SToneCurve {
     static constexpr std::array<uint16_t, 5> kEvenPoints = {64, 284, 504, 724, 940};
     static constexpr std::array<uint16_t, 4> kEvenSlopes = {1024, 1024, 1024, 1024};
@@ -17,7 +17,7 @@ struct SAceCurve : SToneCurve {
     SAceCurve() : SToneCurve{kEvenPoints, kEvenPoints, kEvenSlopes} {}
 };
 
-// Two values of luma in each bin, or one.
+// The first histogram has two values of luma in each bin, the second one.
 void AceComputeToneCurve(SAceCurve& curve, std::span<const uint16_t, 128> histogram);
 void AceComputeToneCurve256(SAceCurve& curve, std::span<const uint32_t, 256> histogram);
 

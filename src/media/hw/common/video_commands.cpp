@@ -77,7 +77,8 @@ uint32_t CVideoCommands::GetPatchId(EAddressUse use) const {
     }
 }
 
-// The command must name the table whose address the kernel-mode driver puts in.
+// Whether the command must name the global table: it must name the table whose address the
+// kernel-mode driver puts in.
 bool CVideoCommands::IsPatchedAsGlobal(EAddressUse use) const {
     return !dialect_.usesPatches || GetPatchId(use) & SPatchIds::kGlobalTable;
 }

@@ -12,11 +12,12 @@
 
 namespace Media {
 
-// How an adapter is spoken to. It begins as the decoders have it; other users change what differs.
+// How commands are written for an adapter. A new dialect is that of the decoders; other users
+// change what differs.
 struct SVideoDialect {
     SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps);
 
-    // With the length that the adapter's command has, and nothing else.
+    // Both commands have the adapter's length, and nothing else yet.
     V6HDL::PipeMode MakePipeMode() const;
     V6HDL::WithAddresses<V6HDL::PipeBuffers> MakePipeBuffers() const;
     // Ends a second-level batch, of whichever engine.
@@ -25,7 +26,7 @@ struct SVideoDialect {
     bool isVorn6;
     bool usesPatches;
     bool usesWideForms;
-    // Whether a driver id tells that the address is written.
+    // Whether the driver id of a patch entry tells that the address is written.
     bool marksWrittenPatches = true;
     bool marksSecondLevel;
     // What a second-level batch needs beyond its last word.
@@ -40,22 +41,24 @@ class CVideoCommands : public CCommandBuffer {
 public:
     using SAddress = V6HDL::SAddress;
 
-    // The dialect outlives it.
+    // The dialect must outlive this object.
     CVideoCommands(CMediaDevice& device, const SVideoDialect& dialect, uint32_t slot = kVideoSlot)
         : CCommandBuffer(device, slot), dialect_(dialect), slot_(slot) {}
 
     const SVideoDialect& GetDialect() const { return dialect_; }
 
-    // Before the header. Where the buffer or the patch list is too short, it submits empty batches
-    // that ask for longer ones; false when three have not helped.
+    // To be called before the header is written. Where the buffer or the patch list is too short,
+    // it submits empty batches that ask for longer ones; false when three have not helped.
     bool EnsureSpace(uint32_t bytes, uint32_t patches, uint32_t tailSize, SBatchFlags flags);
 
-    // ---- Each puts the resource into the allocation list, or fails the writer.
+    // ---- Addresses for commands. Each function puts the resource into the allocation list, or
+    // fails the writer.
 
     SAddress Read(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, false), offset, false};
     }
-    // What others may have been given to write or will be: the GPU waits for them, and they for it.
+    // For a picture that others may write before this batch or after it: the GPU waits for them,
+    // and they wait for it.
     SAddress ReadPicture(const MediaOsResource& picture) {
         if (!GetDevice().WaitForResources(slot_, picture, D3d::EGpuUse::Read))
             Fail();
@@ -64,11 +67,12 @@ public:
     SAddress Written(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, true), offset, true};
     }
-    // Listed as written; the address doesn't say so.
+    // The resource is listed as written; the address doesn't say so.
     SAddress Listed(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, true), offset, false};
     }
-    // The engine's own memory. Listed as written; the address says so from generation 7 on.
+    // For the engine's own memory. It is listed as written; the address says so from generation 7
+    // on.
     SAddress Scratch(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, true), offset, !dialect_.isVorn6};
     }
@@ -102,11 +106,12 @@ public:
     // `sourceEnd` is where the copies that follow stop reading.
     bool WriteCopyBases(
         const MediaOsResource& source, uint32_t sourceEnd, const MediaOsResource& destination);
-    // Rounded up to 16 bytes; in several commands where one can't count that far.
+    // Copies so many bytes, rounded up to 16, with several commands where one can't count that far.
     bool WriteCopy(uint32_t size, uint32_t sourceOffset = 0, uint32_t destinationOffset = 0);
 
 private:
-    // Where the wide form has the address's cache control, one bit higher.
+    // The word of the wide form that has the address's cache control, one bit higher than the short
+    // form.
     template <class Command>
     static constexpr uint32_t GetWideAttributes(uint32_t address) {
         if constexpr (requires { Command::WideAttributesOf(address); })

@@ -7,11 +7,11 @@
 
 namespace Media {
 
-// After the left, upper and upper right neighbour.
+// Each macroblock comes after its left, upper and upper right neighbour.
 void CodecHal_WavefrontOrder26(uint32_t width, uint32_t height, std::span<uint16_t> order);
-// After the left and upper neighbour.
+// Each macroblock comes after its left and upper neighbour.
 void CodecHal_WavefrontOrder45(uint32_t width, uint32_t height, std::span<uint16_t> order);
-// As the first, by pairs: the top macroblocks of a front, then its bottom ones.
+// As CodecHal_WavefrontOrder26, by pairs: the top macroblocks of a front, then its bottom ones.
 void CodecHal_WavefrontOrderMbaff(uint32_t width, uint32_t frameHeight, std::span<uint16_t> order);
 
 } // namespace Media

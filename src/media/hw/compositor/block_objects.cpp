@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kLowerLayers = 3;
 
-// Cut off behind the last layer that is there.
+// What a media object of these kernels carries, cut off behind the last layer that is there.
 struct BlockData {
     uint32_t& Coverage(uint32_t layer) {
         return layer < kLowerLayers ? lowerCoverage[layer] : upperCoverage[layer - kLowerLayers];

@@ -16,10 +16,10 @@ class MediaHwInterface;
 
 // All that the objects depend on.
 struct SBlockObjects {
-    // Of the only layer; the objects then also carry its position in the source. Positions and steps
-    // are fractions of the surface.
+    // How the phase's only layer is stretched; the objects then also carry its position in the
+    // source. Positions and steps are fractions of the surface.
     struct SStretch {
-        // Across the block at this column, in which the curve may go on to its next step.
+        // The step across the block at this column, in which the curve may go on to its next step.
         float GetStep(int32_t x) const;
 
         bool operator==(const SStretch&) const = default;

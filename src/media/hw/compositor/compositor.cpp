@@ -15,7 +15,8 @@ bool IsVisible(const VpLayer& layer, const MediaCompositorPhase& phase) {
     return !isClear && !IsEmpty(GetDrawnRect(phase, layer));
 }
 
-// Only whether it is RGB matters: a phase tells in which space it has written.
+// Whether the layers are best blended in RGB. The exact space doesn't matter here: a phase tells in
+// which one it has written.
 bool BlendsInRgb(std::span<const VpLayer* const> layers, const VpLayer& target) {
     std::array<MediaKernelLayer, VpRenderParams::kLayerCount> described;
     for (uint32_t index = 0; const VpLayer* layer : layers) {
@@ -48,7 +49,7 @@ MediaCompositor::MediaCompositor(MediaHwInterface& hw, MediaKernelLibrary& libra
 
 void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     constexpr float kSmallestAdaptiveScale = 0.0625f;
-    // The formats that only still pictures have are sampled from where it is.
+    // Formats that only still pictures have may be sampled from any pixel on.
     if (layer.format < Planar422H || layer.format > Planar411)
         AlignToChroma(layer.sourceRect, layer.format);
     const float least =
@@ -117,7 +118,7 @@ HRESULT MediaCompositor::RenderLayers(
     const MediaCompositorPhase later{
         .area = phase.area, .isConstricted = phase.isConstricted, .targetAlpha = phase.targetAlpha};
     VpLayer intermediate = *phase.target;
-    // The intermediate as a source; it covers the whole area.
+    // The intermediate surface as a source for later phases; it covers the whole area.
     VpLayer soFar;
     EColourSpace written;
     for (Layers rest = layers;;) {
@@ -159,7 +160,7 @@ HRESULT MediaCompositor::PrepareIntermediate(
         if (result < 0)
             return result;
     }
-    // Both have four bytes in a pixel.
+    // Both formats have four bytes in a pixel, so the same memory serves.
     intermediate_.format = BlendsInRgb(layers, request.target) ? A8R8G8B8 : AYUV;
     intermediate.SetMemory(intermediate_);
     return S_OK;

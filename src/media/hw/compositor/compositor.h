@@ -29,7 +29,7 @@ private:
     HRESULT RenderLayers(const VpRenderParams& request, Layers layers, MediaCompositorPhase first);
     HRESULT PrepareIntermediate(
         const VpRenderParams& request, Layers layers, VpLayer& intermediate);
-    // Answers the colour space in which it has written.
+    // `written` becomes the colour space in which the phase has written.
     HRESULT RenderPhase(
         const MediaCompositorPhase& phase, ERenderClient client, EColourSpace& written);
 

@@ -10,8 +10,8 @@
 namespace Media {
 
 struct MediaCompositorPhase {
-    // False when the layer needs what is used up: a place, a palette, the scaler, ProcAmp or the
-    // luma key. One that is blended by an alpha of its own can't be the first.
+    // Adds a layer. False when it needs what is used up: a place, a palette, the scaler, ProcAmp or
+    // the luma key. A layer that is blended by an alpha of its own can't be the first.
     bool Add(const VpLayer& layer) {
         const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive;
         const bool hasPalette = IsPaletted(layer.format);
@@ -45,7 +45,8 @@ struct MediaCompositorPhase {
 
     // The part of the request's target that is drawn.
     RECT area{};
-    // Its destination rectangle is the area, unless that is constricted into it.
+    // The layer that is drawn into. Its destination rectangle is the area, unless that is
+    // constricted into it.
     const VpLayer* target = nullptr;
     bool isConstricted = false;
     std::optional<SBackground> background{};

@@ -12,7 +12,7 @@ namespace {
 
 using enum EMediaFormat;
 
-// Video that goes straight to the screen needs no more. 0 stands for all.
+// Video alone that goes straight to the screen needs no more threads than these. 0 stands for all.
 uint32_t CountThreadsForLoneVideo(uint32_t generation) {
     constexpr uint32_t kThreads[] = {48, 30, 0, 320};
     return kThreads[generation - Dovr3D::kGeneration5_75];
@@ -114,7 +114,8 @@ HRESULT CPhaseSetup::AddLayer(const VpLayer& layer) {
 HRESULT CPhaseSetup::BindLayer(const VpLayer& layer, SSurfacePlanes& planes) {
     SMediaSurface surface = layer;
     if (IsPaletted(layer.format)) {
-        // It is loaded once the kernel's colour space is known.
+        // The palette is loaded once the kernel's colour space is known; until then it is only
+        // reserved.
         surface.palette = palettes_[objects_.layerCount] = hw_.GetSamplerTables().LoadPalette(
             {layer.colours.entries}, EColourConversion::Copy, CSamplerTables::kReservePalette);
     }
@@ -138,13 +139,14 @@ HRESULT CPhaseSetup::BindLayer(const VpLayer& layer, SSurfacePlanes& planes) {
     return result < 0 || otherPlanes.count == planes.count ? result : E_FAIL;
 }
 
-// Each of its pixels is one of the source.
+// Whether each pixel of the layer is drawn as one pixel.
 bool CPhaseSetup::IsExact(const VpLayer& layer) const {
     return GetReductionX(layer) == 1 && GetReductionY(layer) == 1 &&
            (layer.frameKind == EFrameKind::Progressive || layer.otherField);
 }
 
-// Chroma in planes of its own is widened without a softer luma, which RGB layers share.
+// Chroma in planes of its own is widened by the bilinear sampler. Luma isn't softened with it, nor
+// are RGB layers, which share the luma's sampler.
 ELayerSampler CPhaseSetup::GetPlainSampler(const VpLayer& layer, EPlaneKind plane) const {
     const bool isWidened = plane >= EPlaneKind::FirstChroma && !layer.otherField &&
                            WidensChroma(layer.format, phase_.target->format);
@@ -263,7 +265,8 @@ void CPhaseSetup::FinishSteps() {
     constants_.variant = objects_.stretch ? constants_.kStretchedVariant : constants_.kPlainVariant;
     if (!objects_.stretch)
         return;
-    // The picture's own edge is where it was placed; from there on its steps are not even.
+    // The first layer was placed at the picture's own left edge. From there uneven steps lead to
+    // the target's left edge, where the blocks begin.
     SBlockObjects::SStretch& stretch = *objects_.stretch;
     const int32_t left = objects_.target.left;
     stretch.origin = constants_.horizontalOrigins[0] + stretch.left * objects_.firstStep;

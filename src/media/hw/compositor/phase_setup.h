@@ -21,7 +21,7 @@ public:
         CScalerTables& scalerTables, const SExternalAvsTables* externalTables)
         : hw_(hw), phase_(phase), scalerTables_(scalerTables), externalTables_(externalTables) {}
 
-    // These three in this order.
+    // To be called in this order: BindSurfaces, GetKernelLayers, LoadKernelState.
     HRESULT BindSurfaces();
     std::span<const MediaKernelLayer> GetKernelLayers() const {
         return {kernelLayers_.data(), objects_.layerCount + 1};

@@ -14,7 +14,7 @@ class CRenderStatusRing {
 public:
     HRESULT Create(CMediaDevice& device);
 
-    // Behind all that has been submitted.
+    // Lets the GPU write the id behind all that has been submitted.
     HRESULT Write(MediaHwInterface& hw, uint32_t id);
     void Query(std::span<SRenderStatus> entries);
 

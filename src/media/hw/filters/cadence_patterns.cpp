@@ -25,7 +25,8 @@ constexpr SCadenceTraits kTraits[] = {
     {5,  1, {{0x7BDE, 0xF7BD, 0x4210}, {0, 0, 1}},                0},
 };
 
-// Six frames, the second field of each in the lower of two bits. By cadence and field order.
+// Which fields of the last six frames differ much, in each phase: a row for each cadence, and in it
+// one for each field order. Each frame has two bits, the lower one for its second field.
 constexpr CadenceLooks kDifferenceKeys[std::size(kTraits)][2] = {
     {},
     {{0xC33, 0x0CC, 0x330, 0xCC3, 0x30C}, {0xC33, 0x0CC, 0x330, 0xCC3, 0x30C}},
@@ -40,7 +41,8 @@ constexpr CadenceLooks kDifferenceKeys[std::size(kTraits)][2] = {
     {{0x7F9, 0xFE7, 0xF9F, 0xE7F, 0x9FE}, {}},
 };
 
-// Twelve frames of combing, and six of the second field's highs where those are needed as well.
+// How a cadence shows in the combing of the last twelve frames, and in the second field's highs of
+// the last six where those are needed as well.
 struct SCombingPattern {
     static constexpr int8_t kAny = -1;
 
@@ -152,7 +154,7 @@ Found RecogniseDifferences(const SFieldHistory& history, ECadence cadence, bool 
     for (uint32_t index = 0; index < values.size(); ++index)
         sum += values[index] = (index % 2 ? history.first : history.second)[index / 2];
     int64_t upperSum = 0;
-    int64_t upperCount = 0; // the largest is always among them
+    int64_t upperCount = 0; // the largest value is always among them
     for (const int64_t value : values) {
         if (value >= sum / 12) {
             upperSum += value;
@@ -197,7 +199,8 @@ Found ContinueCadence(const SFieldHistory& history, ECadence cadence) {
     }
 }
 
-// The frames of phases 0 and 11 are combed. It shows best when none of them has just come.
+// The frames of phases 0 and 11 are combed in this cadence. It shows best when neither of them is
+// the newest frame.
 Found FindCadence87(const SFieldHistory& history) {
     constexpr int32_t kPeriod = 15, kOtherCombed = 11;
     for (int32_t phase = 1; phase < kPeriod; ++phase) {

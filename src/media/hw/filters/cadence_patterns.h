@@ -7,7 +7,7 @@
 
 namespace Media {
 
-// Named after how many fields each picture of the film lasts.
+// The cadences are named after how many fields each picture of the film lasts.
 enum ECadence : uint32_t {
     kUndetermined,
     kCadence64,
@@ -35,7 +35,8 @@ struct SCadencePhase {
 };
 
 struct SCadenceTraits {
-    // A bit for each phase; those of the differences count backwards.
+    // What is seen or done in each phase, a bit for each. The highs are the large differences of
+    // the first and the second fields; their bits count the phases backwards.
     struct SOrder {
         uint32_t firstHighs;
         uint32_t secondHighs;
@@ -48,8 +49,8 @@ struct SCadenceTraits {
     uint32_t repeats; // a bit for each field
 };
 
-// How much the last frames' fields differ from those of the frames before them. The newest first,
-// and in the lowest bit.
+// How much the last frames' fields differ from those of the frames before them. The newest frame
+// comes first, and has the lowest bit.
 struct SFieldHistory {
     using Values = std::array<int64_t, 16>;
 
@@ -70,8 +71,9 @@ int64_t GetSum(const SFieldHistory::Values& values);
 // ways to pair the fields only one stays within a scene.
 class CSceneWatch {
 public:
-    // Once for each frame, when the history has it. The last two are the pairings that a cut before
-    // the first field alone or the second alone leaves whole.
+    // To be called once for each frame, when the history has it. The numbers tell how much the
+    // fields of each pairing differ: the frame's own, and the two that a cut before the first field
+    // alone or the second alone leaves whole.
     bool IsCut(const SFieldHistory& history, int64_t own, int64_t ofFirst, int64_t ofSecond);
 
 private:
@@ -81,7 +83,8 @@ private:
 // What a cadence looks like in each of its phases; 0 where it has no such phase.
 using CadenceLooks = std::array<uint16_t, 6>;
 
-// Six frames in which a field is repeated every fifth: the one that leads, and the other.
+// The highs of six frames in which a field is repeated every fifth frame: those of the field that
+// leads, and those of the other.
 inline constexpr CadenceLooks kLeadingRepeats = {47, 30, 61, 59, 55};
 inline constexpr CadenceLooks kTrailingRepeats = {61, 59, 55, 47, 30};
 
@@ -91,13 +94,14 @@ std::optional<SCadencePhase> FindPhase(
 
 // Whether the repeated fields of a 3:2 cadence differ least.
 bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected);
-// The phase of the cadence that holds, from the differences themselves or from their highs.
+// Both answer the phase of the cadence that holds: the first from the differences themselves, the
+// second from their highs.
 std::optional<SCadencePhase> RecogniseDifferences(
     const SFieldHistory& history, ECadence cadence, bool isFirstOrder);
 std::optional<SCadencePhase> ContinueCadence(const SFieldHistory& history, ECadence cadence);
-// The longest cadence, which looks alike in both field orders.
+// Looks for the longest cadence, which is alike in both field orders.
 std::optional<SCadencePhase> FindCadence87(const SFieldHistory& history);
-// Any cadence.
+// Looks for any cadence.
 std::optional<SCadencePhase> RecogniseHighs(const SFieldHistory& history, bool isFirstOrder);
 
 } // namespace Media

@@ -89,7 +89,8 @@ HRESULT MediaHwDenoiseRenderer::Run(const VpLayer& source) {
     pass.Bind(kOutput, outputs_[side_], Access::kWritten);
     for (const auto& [entry, surface] : {std::pair(kStatistics, &statistics_),
              {kHistory, &histories_[side_ ^ 1]}, {kNewHistory, &histories_[side_]}}) {
-        // Bytes that stand for no colour need no palette.
+        // The statistics and histories are bytes that stand for no colour. In this format they need
+        // no palette.
         SMediaSurface bytes = *surface;
         bytes.format = EMediaFormat::L8;
         pass.Bind(entry, bytes, entry == kHistory ? Access::kRead : Access::kWritten);

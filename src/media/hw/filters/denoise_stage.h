@@ -29,7 +29,7 @@ private:
     CHeapBlock statisticsRow_;
     FilterBatches batches_;
     CLastFrame last_;
-    uint32_t side_ = 0; // of the pairs, the one that was written last
+    uint32_t side_ = 0; // which surface of each pair was written last
     bool hasPrevious_ = false;
     std::array<uint32_t, 2> levels_{}; // of luma and chroma
 };

@@ -26,13 +26,13 @@ private:
     struct SMeasurements {
         uint64_t time;
         std::array<uint32_t, 13> statistics;
-        std::array<uint32_t, 64> histogram; // two bins each
+        std::array<uint32_t, 64> histogram; // two bins in each word
     };
 
     bool IsVorn5() const { return hw_.GetGeneration() == Dovr3D::kGeneration5_75; }
     bool IsSet(EAdapterFlag flag) const { return hw_.GetDevice().IsSet(flag); }
 
-    // One state must tell of all planes; YVU9 has none that does.
+    // A single surface state must tell of all planes; YVU9 has none that does.
     bool Accepts(const MediaOsSurface& frame) const override {
         return IsNv12OrPacked(frame.format) ||
                (HasThreePlanes(frame.format) &&
@@ -121,8 +121,8 @@ private:
         return walksBlocks ? SBlockWalk::ESlices::First : SBlockWalk::ESlices::Any;
     }
 
-    // Nothing may return from a batch, so a submission of its own stores what the kernel has
-    // measured.
+    // The GPU need not return from the jump to a batch, so a submission of its own stores what the
+    // kernel has measured.
     HRESULT StoreStatistics(const SDndiFrame& frame) {
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(stored_, EMediaFormat::Buffer, sizeof measured_, 1))
@@ -176,7 +176,7 @@ private:
         return result >= 0 && frame.wantsStatistics ? StoreStatistics(frame) : result;
     }
 
-    // Switched on, with a stride of two rows.
+    // The value of `historyOptions` that switches the splitting on, with a stride of two rows.
     static constexpr uint32_t kSplitsInPairsOfRows = 0b101;
 
     FilterBatches batches_;

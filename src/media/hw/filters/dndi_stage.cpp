@@ -15,7 +15,7 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     if (reference && reference->IsLive() && IsAlike(*reference, source) &&
         !reference->yPlane.IsInsideTile() && reference->names.frame.time != source.names.frame.time)
         frame.previous = *reference;
-    // Of a frame alone it would make one picture for both fields.
+    // Without the frame before, the deinterlacer would make one picture for both fields.
     frame.deinterlaces = fields.isAdaptive && frame.previous;
     frame.isSingleField = source.isSingleField;
     frame.denoises = source.denoise && source.denoise->isEnabled;
@@ -23,8 +23,8 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     frame.adaptsContrast = colours.adaptsContrast;
     frame.wantsStatistics = frame.isSingleField || frame.detectsFilm ||
                             (frame.denoises && source.denoise->isAutomatic) || frame.adaptsContrast;
-    // Who measures needs one of the device's few slots, also where the GPU stores what it finds.
-    // Asking takes one.
+    // Measuring needs one of the device's few status slots, even where the GPU stores what it
+    // finds. Asking for the slot takes it.
     if (frame.wantsStatistics && !hw_.HasStatusSlot())
         frame.wantsStatistics = frame.detectsFilm = frame.denoises = frame.isSingleField =
             frame.adaptsContrast = false;
@@ -46,7 +46,7 @@ void MediaHwDndiRenderer::FetchStatistics() {
     ringPosition_ = (ringPosition_ + 1) % kRingSize;
 }
 
-// Answers how a run for this frame weaves it.
+// Answers how the next run weaves this frame's fields.
 EFilmWeave MediaHwDndiRenderer::UpdateFilmMode(const SDndiFrame& frame, ESuccession succession) {
     if (!frame.detectsFilm || succession == ESuccession::Break) {
         detector_ = {};
@@ -130,7 +130,8 @@ EnhancementState MediaHwDndiRenderer::GetEnhancementState(const SDndiFrame& fram
 HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave) {
     const VpLayer& source = frame.source;
     sequence_.BeginRun(succession, weave);
-    // The application's own frame may be gone, and is not denoised.
+    // The last frame is taken as it was denoised: the application's own may be gone, and is not
+    // denoised.
     if (const COwnedSurface& last = denoised_[sequence_.GetSide() ^ 1];
         frame.denoises && sequence_.HasDenoisedFrameBefore() && IsAlike(last, source) &&
         (frame.previous || source.frameKind == Progressive)) {
@@ -141,7 +142,8 @@ HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, E
         return result;
     sequence_.EndRun(
         source.names, frame.denoises, frame.deinterlaces && !IsLaterField(source.frameKind));
-    // The engine's noise and histogram lie apart from what it measures of the fields.
+    // The engine's noise and histogram lie apart from what it measures of the fields, and need no
+    // fetching here.
     areStatisticsPending_ =
         IsEngine() ? frame.isSingleField || frame.detectsFilm : frame.wantsStatistics;
     areStatisticsNew_ = frame.detectsFilm;
@@ -171,7 +173,8 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
         sequence_.Forget();
         return S_OK;
     }
-    // What was measured before a break is forgotten with the film.
+    // The statistics are fetched before a break is looked for: what was measured before one is
+    // forgotten with the film's cadence.
     FetchStatistics();
     const ESuccession succession = sequence_.Relate(layer.names, params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);

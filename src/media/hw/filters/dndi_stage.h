@@ -37,8 +37,8 @@ class MediaHwDndiRenderer : public CMediaObject {
 public:
     virtual ~MediaHwDndiRenderer() = default;
 
-    // Changes the layer into the result, which holds until the next call. After a failure it is as
-    // it was.
+    // Changes the layer into the result, which holds until the next call. After a failure the layer
+    // is as it was.
     HRESULT Render(VpLayer& layer, SRenderResults& results);
 
     SFilmModeResult GetFilmModeResult() const { return filmResult_; }
@@ -61,7 +61,7 @@ protected:
     const COwnedSurface& GetHistory(bool isWritten) const {
         return histories_[sequence_.GetSide() ^ !isWritten];
     }
-    // Without the strength of the denoiser.
+    // Leaves out the strength of the denoiser.
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
     bool IsRepeat() const { return sequence_.IsRepeat(); }
@@ -77,7 +77,7 @@ protected:
     SAceCurve curve_;
 
 private:
-    // On what the result depends besides the frame: the user may change it while the frame stands
+    // What the result depends on besides the frame: the user may change it while the frame stands
     // still.
     struct SOptions {
         bool operator==(const SOptions&) const = default;
@@ -101,10 +101,10 @@ private:
         EFrameKind frameKind = EFrameKind::Progressive;
     };
 
-    // Whether its kernels or engine can read all planes of it.
+    // Whether the subclass's kernels or engine can read all planes of the frame.
     virtual bool Accepts(const MediaOsSurface& frame) const = 0;
     virtual HRESULT Run(const SDndiFrame& frame) = 0;
-    // Of the last run.
+    // Reads what the last run has measured of the fields.
     virtual HRESULT ReadStatistics(FieldStatistics& values) = 0;
     bool IsEngine() const { return hw_.GetVebox(); }
 
@@ -127,7 +127,7 @@ private:
     uint32_t ringPosition_ = 0;
     bool hasNoiseRunOver_ = false;
     bool areStatisticsPending_ = false;
-    bool areStatisticsNew_ = false; // to the detector
+    bool areStatisticsNew_ = false; // the film detector has not seen them yet
     std::array<SFrameRecord, 64> records_;
     uint32_t frameCount_ = 0;
 

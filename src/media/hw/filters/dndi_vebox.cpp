@@ -11,7 +11,8 @@ namespace {
 using V6HDL::BindVeboxTables;
 using V6HDL::RunVebox;
 
-// The engine writes one for each field, behind a byte for every four pixels.
+// What the engine measures of one field. It writes a block for each field, behind a byte for every
+// four pixels.
 struct FieldBlock {
     enum EChannel { kLuma, kFirstChroma, kSecondChroma };
 
@@ -29,7 +30,7 @@ constexpr uint32_t kRowBytes = 64;
 constexpr SFilterKernel kCopyKernel = {46, 0, {4, 34, 0, 0, 0, 0, 64, 8}};
 constexpr SFilterKernel kStatisticsKernel = {433, 0, {4, 34, 0, 0, 0, 1, 64, 8}};
 
-// Linear memory as the kernels reach it.
+// Linear memory as a surface of rows, which is how the kernels reach it.
 SMediaSurface AsRows(MediaOsSurface buffer, uint32_t offset, uint32_t size) {
     buffer.format = EMediaFormat::L8;
     buffer.width = buffer.pitch = kRowBytes;
@@ -56,7 +57,8 @@ private:
         return IsNv12OrPacked(frame.format);
     }
 
-    // As the engine's surface state tells it, without the padding of a decoder's surface.
+    // The frame's size as the engine's surface state tells it, without the padding of a decoder's
+    // surface.
     static SSurfaceSize GetPictureSize(const SDndiFrame& frame) {
         return MediaHw_GetSurfaceAlignment(frame.source, ESurfaceExtent::Padded);
     }
@@ -89,7 +91,8 @@ private:
         else if (frame.denoises)
             offsets = {start, start + kBlockStride};
 
-        // There is room behind all rows of the surface, should the engine count its padding, too.
+        // The buffer has room for all rows of the surface, should the engine count its padding,
+        // too.
         const uint32_t blockBytes = (4 * kBlockStride + width - 1) / width * width;
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(statistics_, EMediaFormat::Buffer,
@@ -100,7 +103,7 @@ private:
         return maker.IsSound() ? std::optional(offsets) : std::nullopt;
     }
 
-    // With objects in the command buffer itself, each for so many rows at most.
+    // Runs a kernel with media objects in the command buffer itself, each for so many rows at most.
     HRESULT RunKernel(CFilterPass& pass, uint32_t descriptor, uint32_t rows) {
         constexpr uint32_t kRowsOfObject = 24;
         if (!pass.IsSound())
@@ -137,7 +140,8 @@ private:
         return RunKernel(pass, pass.AddKernel(kStatisticsKernel, BytesOfRecord(constants)), 1);
     }
 
-    // False, and without a change, for sums that have run over.
+    // Sets the denoiser by the noise that was measured. False, and without a change, when the
+    // engine's sums have run over.
     bool FollowNoise(const FieldBlock (&blocks)[2]) {
         if (IsRepeat())
             return true;
@@ -217,7 +221,8 @@ private:
             surfaces[RunVebox::kPreviousOutput] = &GetFieldOutput(0);
             surfaces[RunVebox::kCurrentOutput] = &GetFieldOutput(1);
         } else {
-            // It may be written even where the engine only denoises, and must not be address 0.
+            // The engine may write this output even where it only denoises, and its address must
+            // not be 0.
             surfaces[RunVebox::kCurrentOutput] = &GetEnhancedOutput();
         }
         if (frame.UsesFields() || frame.denoises) {
@@ -233,7 +238,7 @@ private:
             return E_FAIL;
         CCommandBuffer commands(hw_.GetDevice(), kVeboxSlot);
         commands.WriteHeader();
-        // Not kGamut: with tables of zeros that unit may turn a film black.
+        // kGamut is left out: with tables of zeros that unit may turn a film black.
         vebox_.AddSurfaceAddressCommand(
             commands, !frame.previous * BindVeboxTables::kNoReference |
                           frame.UsesFields() * BindVeboxTables::kDeinterlace |
@@ -243,14 +248,14 @@ private:
         AddMultiSurfaceCommand(commands, surfaces, 0, GetPictureSize(frame).width - 1);
         if (const HRESULT result = commands.Submit(); result < 0)
             return result;
-        // Whatever the kernels do next comes behind it.
+        // Whatever the kernels do next waits for the engine's output.
         return hw_.GetDevice().WaitForResources(D3d::kMainSlot, output, D3d::EGpuUse::Read)
                    ? S_OK
                    : E_FAIL;
     }
 
-    // They run on another context: they have read the older results and may have written the
-    // tables.
+    // The kernels run on another context, and the engine must wait for them: they have read the
+    // older results and may have written the tables.
     bool AwaitKernels(const SDndiFrame& frame, const MediaOsSurface& output) {
         CMediaDevice& device = hw_.GetDevice();
         const auto wait = [&](const MediaOsSurface& surface, D3d::EGpuUse use) {
@@ -266,7 +271,8 @@ private:
         if (const HRESULT result = offsets ? WriteTables(frame) : E_FAIL; result < 0)
             return result;
         blockOffsets_ = *offsets;
-        // A buffer that was too full is empty after its submission has failed.
+        // The first try fails when the command buffer is too full. That empties the buffer, so
+        // there is room for a second try.
         return RunEngine(frame) >= 0 ? S_OK : RunEngine(frame);
     }
 

@@ -7,7 +7,8 @@ namespace Media {
 
 namespace {
 
-// Which field differs much more from its predecessor than the other.
+// kBottomDiffers and kTopDiffers are a frame's imbalance: that field differs much more from its
+// predecessor than the other one.
 constexpr uint32_t kBottomDiffers = 1;
 constexpr uint32_t kTopDiffers = 4;
 constexpr uint32_t kSceneChange = 10;
@@ -137,7 +138,8 @@ void MediaHwFilmModeDetector::WatchForSceneChange(const SInputs& inputs) {
         sceneCountdown_ = 4;
 }
 
-// While the cadence is in doubt, a pairing that is clearly best decides.
+// While the cadence is in doubt, the pairing of fields that differs least decides, if it is clearly
+// the best.
 void MediaHwFilmModeDetector::WeaveByDifferences(const SInputs& inputs) {
     const auto isBest = [](int64_t one, int64_t a, int64_t b) {
         return one < a / 2 && one < b / 2;
@@ -198,7 +200,7 @@ void MediaHwFilmModeDetector::ReacquireSecondOrder(uint32_t imbalance) {
     }
 }
 
-// A repeated field has come: its distance from the one before tells the cadence.
+// Called when a repeated field has come: its distance from the one before tells the cadence.
 void MediaHwFilmModeDetector::Reacquire(uint32_t imbalance) {
     const ECadence seen = pattern_.cadence;
     const bool isFirm = current_.cadence == seen &&
@@ -215,7 +217,7 @@ void MediaHwFilmModeDetector::Reacquire(uint32_t imbalance) {
     imbalanceRun_ = (imbalanceRun_ & 0xF0) + imbalance;
 }
 
-// Of the moving blocks, how many each pairing of fields leaves combed.
+// Compares how many of the moving blocks each pairing of fields leaves combed.
 bool MediaHwFilmModeDetector::VoteForVideo(const FieldStatistics& statistics) {
     double combed[3], smooth[3];
     for (uint32_t pairing = 0; pairing < 3; ++pairing) {

@@ -12,7 +12,8 @@ namespace Media {
 
 class MediaHwFilmModeDetector {
 public:
-    // Once for each frame. The field order is 2 where the top field is first, and 1 otherwise.
+    // To be called once for each frame. The field order is 2 where the top field is first, and 1
+    // otherwise.
     EFilmWeave Run(const FieldStatistics& statistics, uint32_t fieldOrder);
 
     // An ECadence.
@@ -23,8 +24,9 @@ private:
     // The GPU's words, wide enough for all sums and products.
     struct SInputs {
         int64_t top;    // the top field against that of the frame before
-        int64_t bottom; // the same of the bottom field
-        // The frame's two fields, and each against the other field of the frame before.
+        int64_t bottom; // the bottom field against that of the frame before
+        // The frame's two fields against each other, and each against the other field of the frame
+        // before.
         int64_t own, topWithOther, bottomWithOther;
         int64_t combing;
     };
@@ -49,7 +51,8 @@ private:
     int32_t lastFrame_ = 0x66666666;
     int32_t lastHoldFrame_ = 0;
 
-    // What the last frames look like, what may come to hold, and what holds.
+    // The cadence that the last frames look like, the one that may come to hold, and the one that
+    // holds.
     SCadencePhase pattern_;
     SCadencePhase candidate_;
     SCadencePhase current_;

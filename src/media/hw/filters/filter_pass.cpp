@@ -8,7 +8,8 @@ namespace {
 
 constexpr V6HDL::Field<> kSlice{2, 18, 17};
 
-// 1 or 2; 0 leaves the choice to the hardware. A last row without a partner goes to the first.
+// Which slice of the chip takes a block, 1 or 2; 0 leaves the choice to the hardware. When slices
+// alternate, a last row without a partner goes to the first.
 uint32_t ChooseSlice(const SBlockWalk& walk, uint32_t column, uint32_t row) {
     if (walk.slices != SBlockWalk::ESlices::Alternating)
         return walk.slices == SBlockWalk::ESlices::First;
@@ -50,7 +51,7 @@ void WriteObjects(CBatchBuffer& batch, const MediaHwInterface& hw, const SBlockW
     }
 }
 
-// The path is a square spiral.
+// The search path is a square spiral.
 constexpr SSearchSampler MakeSearchTables() {
     constexpr uint8_t kBack = 15;
     constexpr uint8_t kSteps[4][2] = {{kBack, 0}, {0, kBack}, {1, 0}, {0, 1}};

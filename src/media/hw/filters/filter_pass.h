@@ -33,7 +33,7 @@ struct SBlockWalk {
 
     bool operator==(const SBlockWalk&) const = default;
 
-    uint32_t margin = 0; // before the first row and column
+    uint32_t margin = 0; // in pixels, before the first row and column
     uint32_t across = 0;
     uint32_t down = 0;
     uint32_t blockWidth = 16;
@@ -66,7 +66,7 @@ public:
     CFilterPass(MediaHwInterface& hw, CComponentTable& kernels);
 
     void Bind(uint32_t entry, const SMediaSurface& surface, const SSurfaceRequest& request);
-    // Answers its descriptor.
+    // Answers the kernel's descriptor.
     uint32_t AddKernel(const SFilterKernel& kernel, std::span<const std::byte> constants,
         std::span<const SamplerParameters> samplers = {});
     void Require(bool condition) { isSound_ &= condition; }
@@ -87,7 +87,7 @@ private:
     bool isSound_;
 };
 
-// A stage's surfaces, one after the other. After a failure it makes no more.
+// Makes a stage's surfaces, one after the other. After a failure it makes no more.
 class CSurfaceMaker {
 public:
     explicit CSurfaceMaker(CMediaDevice& device) : device_(device) {}
@@ -95,14 +95,14 @@ public:
     // True when the surface is new.
     bool Make(COwnedSurface& surface, EMediaFormat format, uint32_t width, uint32_t height,
         uint32_t flags = 0);
-    // One for pictures like this one.
+    // Makes a surface for pictures like this one.
     bool MakeLike(COwnedSurface& surface, const MediaOsSurface& picture) {
         return Make(surface, picture.format, picture.width, picture.height, kVideoTargetFlags);
     }
     void Clear(COwnedSurface& surface) {
         Settle(surface, MediaOs_FillResource(surface, surface.GetSize(), 0) >= 0);
     }
-    // One that couldn't be filled is destroyed, so that it is new again next time.
+    // A surface that couldn't be filled is destroyed, so that it is new again next time.
     void Settle(COwnedSurface& surface, bool isFilled);
     bool IsSound() const { return isSound_; }
 

@@ -4,10 +4,10 @@ namespace Media {
 
 namespace {
 
-// The frames between the previous and the current one are made.
+// The frames that are made lie between the previous and the current one.
 enum ESlot : uint32_t { kCurrent, kPrevious, kNewest };
 
-// The levels of the three frames take the entries from 0 to 11.
+// Entries of the binding table. The levels of the three frames take those from 0 to 11.
 enum EEntry : uint32_t {
     kFirstOutput = 19,
     kSecondOutput = 22,
@@ -161,7 +161,8 @@ HRESULT MediaHwFrameRateRenderer::Blend(const VpLayer& source, const SFrameRateR
     constants.positions[1] = request.mode ? 0.5f : request.outputIndex == 1 ? 0.8f : 0.6f;
     const SFilterKernel kernel =
         MakeKernel(95 + 2 * request.mode + isPacked, 296 + 2 * request.mode - isPacked);
-    // The coordinates are those of a pixel's edge, where a filter would mix it with the last one.
+    // The coordinates are those of a pixel's edge, where a filter would mix the pixel with its
+    // neighbour.
     const SamplerParameters sampler =
         SPlainSampler{ESamplerFilter::Nearest, ESamplerFilter::Nearest};
     SBlockWalk walk = SBlockWalk::Over({source.width, source.height}, kernel);

@@ -12,14 +12,15 @@ public:
     MediaHwFrameRateRenderer(MediaHwInterface& hw, CComponentTable& kernels)
         : hw_(hw), kernels_(kernels) {}
 
-    // Only such a source may be rendered.
+    // Whether the stage can render this source.
     static bool Accepts(const VpLayer& source);
     // How far along the source's references lies the frame that this request takes in; 0 for none.
     static uint32_t GetInputDepth(const SFrameRateRequest& request);
-    // Whether what it has kept belongs to this source. After a seek it begins anew with the first
-    // of the frames that are made of one source.
+    // Whether the frames that the stage has kept belong to this source. After a seek it begins anew
+    // with the first of the frames that are made of one source.
     bool Continues(const VpLayer& source, const SFrameRateRequest& request) const;
-    // `input` is that frame, or null. `output` stays empty for a request that only takes one in.
+    // `input` is the frame that the request takes in, or null. `output` stays empty for a request
+    // that only takes a frame in.
     HRESULT Render(const VpLayer& source, const VpLayer* input, const SFrameRateRequest& request,
         std::optional<VpLayer>& output);
 
@@ -27,7 +28,7 @@ private:
     static constexpr uint32_t kLevelCount = 4;
 
     struct SFrame {
-        // Planar frames have their luma in the copy.
+        // At level 0 a planar frame has its luma in the copy.
         const COwnedSurface& GetLevel(uint32_t level) const {
             return level > 0 || IsPackedYuv(copy.format) ? levels[level] : copy;
         }
@@ -48,7 +49,7 @@ private:
     MediaHwInterface& hw_;
     CComponentTable& kernels_;
     std::array<SFrame, 3> frames_;
-    // Of the frames: the two that are blended, and the newest.
+    // Which of the frames are the two that are blended, and which is the newest.
     std::array<uint32_t, 3> slots_ = {1, 1, 2};
     std::array<COwnedSurface, 2> motion_;
     COwnedSurface globalMotion_;

@@ -9,7 +9,7 @@
 
 namespace Media {
 
-// All 0 leave the picture alone.
+// Thresholds that are all 0 leave the picture alone.
 struct SNoiseThresholds {
     static SNoiseThresholds FromNoiseLevel(uint32_t level, const SDenoiseOptions& options) {
         if (level <= 200)
@@ -37,7 +37,7 @@ inline SDenoiseParameters GetAutomaticDenoise(uint32_t level, const SDenoiseOpti
     return SDenoiseParameters::FromNoiseLevel(level, options.isLargeFrame ? 275 : 400);
 }
 
-// In hundredths.
+// The mean noise in hundredths.
 constexpr uint32_t GetNoiseLevel(uint64_t sum, uint64_t count) {
     return std::min<uint64_t>(sum * 100 / (count + 1), UINT32_MAX);
 }

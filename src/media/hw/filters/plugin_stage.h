@@ -21,13 +21,14 @@ class IPluginStage : public CMediaObject {
 public:
     virtual ~IPluginStage() = default;
 
-    // For each layer that has one of those features.
+    // Asked for each layer that has one of those features.
     virtual SFeatureOverrides QueryFeatureOverrides(
         const VpLayer& layer, const VpLayer& target) = 0;
-    // On the primary video. `output` stays empty when no filter has run.
+    // Runs the filters on the primary video. `output` stays empty when no filter has run.
     virtual HRESULT Execute(
         const VpLayer& source, const VpLayer& target, std::optional<VpLayer>& output) = 0;
-    // After Execute; null where the compositor's own tables hold. It lasts until the next Execute.
+    // The scaler's tables that the filters want, to be asked for after Execute; null where the
+    // compositor's own tables hold. The answer lasts until the next Execute.
     virtual const SExternalAvsTables* GetAvsState() = 0;
 };
 

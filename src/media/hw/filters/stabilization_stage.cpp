@@ -14,7 +14,8 @@ constexpr uint32_t kMotionEntries[] = {6, 5, 9};
 constexpr SFilterKernel kSmoothingKernel = {69, 280, {7, 36, 0, 0, 0, 2, 0, 0}, 8};
 constexpr SFilterKernel kSearchKernel = {70, 280, {7, 36, 4, 0, 0, 0, 16, 16}, 16};
 
-// With n frames before, the first n + 2 count, and the factor makes their sum 1.
+// The weights by which positions are averaged into the camera's path. With n frames before, the
+// first n + 2 weights count, and the n-th factor makes their sum 1.
 constexpr float kWeights[] = {0.15136f, 0.16397f, 0.15136f, 0.11906f, 0.07981f, 0.04559f, 0.02219f};
 constexpr float kFactors[] = {1, 2.14275f, 1.7072f, 1.50249f, 1.40617f, 1.36362f};
 
@@ -36,7 +37,7 @@ struct WarpConstants {
 };
 static_assert(sizeof(WarpConstants) == 64);
 
-// One object smooths, and one searches down each column.
+// Writes one media object that smooths the path, and one for each column, which searches down it.
 void WritePathObjects(
     CBatchBuffer& batch, const MediaHwInterface& hw, const SBlockWalk& walk, uint32_t smoothing) {
     constexpr uint32_t kRunFlags = 0x1E000000;
@@ -110,7 +111,8 @@ HRESULT MediaHwStabilizationRenderer::EstimatePath() {
     walk.descriptor = pass.AddKernel(kSearchKernel, {}, {&sampler, 1});
     if (!pass.IsSound())
         return E_FAIL;
-    // The objects have no coordinates, so that field is free to tell the other descriptor apart.
+    // These objects have no coordinates, so the walk's width is free to tell the other kernel's
+    // descriptor apart when batches are kept.
     walk.width = smoothing;
     return pass.Submit(batches_.Get(hw_.GetDevice(), hw_.GetStateHeap(), walk,
         (walk.across + 1) * (hw_.GetMediaObjectHeaderSize() + walk.inlineBytes),

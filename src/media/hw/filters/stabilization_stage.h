@@ -27,7 +27,7 @@ private:
     std::array<COwnedSurface, 3> motion_;
     COwnedSurface output_;
     uint32_t turn_ = 0;
-    uint32_t history_ = 0; // the frames before, up to five
+    uint32_t history_ = 0; // how many frames before count, up to five
     FilterBatches batches_;
 };
 

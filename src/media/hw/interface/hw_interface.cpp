@@ -16,7 +16,8 @@ namespace {
 
 constexpr uint32_t kRegisterBytes = 32;
 
-// Bit 0 says whether the command reaches memory through the global table.
+// Bit 0 of a patch entry's driver id says whether the command reaches memory through the global
+// table.
 uint32_t GetPatchKind(uint32_t purpose, uint32_t bits) {
     constexpr uint32_t kRenderEngine = 1;
     SarqGetUseGlobalGtt(kRenderEngine, purpose, &bits);

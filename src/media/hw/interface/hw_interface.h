@@ -33,7 +33,7 @@
 namespace Media {
 
 struct SMediaHwSettings {
-    // The threads, the auxiliary block and the URB are the generation's, whatever stands here.
+    // The generation decides on the threads, the auxiliary block and the URB, whatever stands here.
     SStateHeapSettings heap{};
     MediaBindingTableSet::SSizes surfaces{.tables = 1, .slots = 16, .entries = 40};
 };
@@ -45,7 +45,8 @@ struct SScoreboard {
     std::array<uint32_t, 2> deltas{};
 };
 
-// From the loops' counts to the global inner unit, two 16-bit values in each word.
+// The words of the walker command from the loops' counts to the global inner unit, with two 16-bit
+// values in each.
 using WalkerLoops = std::array<uint32_t, V6HDL::WalkBlocks::kLoopWordCount>;
 
 struct SThreadGroups {
@@ -91,7 +92,7 @@ class MediaHwInterface {
 public:
     explicit MediaHwInterface(MediaOsInterface& os) : os_(os) {}
 
-    // E_FAIL for a generation or model that it doesn't know.
+    // E_FAIL for an unknown generation or model.
     HRESULT Initialize(const SMediaHwSettings& settings = {});
 
     MediaOsInterface& GetOsInterface() const { return os_; }
@@ -105,18 +106,19 @@ public:
 
     // ---- A pass
 
-    // False when the GPU holds on to the next one for 60 ms.
+    // Takes the next media state. False when the GPU holds on to it for a second.
     bool AssignMediaState();
     void ResetSurfaceStateHeap() { surfaces_.Reset(); }
-    // The table, or -1.
+    // Answers the table's number, or -1.
     int32_t AllocBindingTable() { return surfaces_.AllocateBindingTable(); }
     HRESULT SetupSurfaceStates(
         const SMediaSurface& surface, const SSurfaceRequest& request, SSurfacePlanes& planes);
-    // Of the first `size` bytes. The slot, or -1.
+    // Makes a state for the buffer's first `size` bytes, and answers its slot, or -1.
     int32_t SetupBufferSurfaceState(
         const MediaOsResource& buffer, uint32_t size, bool isWritten, uint32_t memoryControl = 0);
     HRESULT SetBindingTableEntry(uint32_t table, uint32_t entry, uint32_t slot);
-    // Both steps at once; planes take the entries from `entry` on.
+    // Makes a surface's states and enters them into the table at once; planes take the entries from
+    // `entry` on.
     HRESULT BindSurface(const SMediaSurface& surface, const SSurfaceRequest& request,
         uint32_t table, uint32_t entry, SSurfacePlanes* planes = nullptr);
     // No caller reaches this.
@@ -124,35 +126,37 @@ public:
         uint32_t table, uint32_t entry);
     uint32_t GetDefaultMemoryControl() const;
 
-    // The descriptor, or -1. The constants, in bytes, lie among those added so far.
+    // Answers the descriptor, or -1. The constants' offset and length are in bytes, and lie among
+    // the constants added so far.
     int32_t AddInterfaceDescriptor(
         uint32_t kernelEntry, uint32_t table, int32_t constantOffset, uint32_t constantLength);
     // Resets the descriptor's samplers, then sets one for each element.
     HRESULT SetupSamplerStates(uint32_t descriptor, std::span<const SamplerParameters> samplers);
     HRESULT SetSamplerStateByKind(
         uint32_t descriptor, uint32_t sampler, const SamplerParameters& parameters);
-    // Afterwards: the table of the scaler's samplers 4, 8 and 12.
+    // Sets the table of the scaler's samplers 4, 8 and 12. To be called after the samplers are set.
     HRESULT SetSamplerIndirectState(uint32_t descriptor, uint32_t scaler, const AvsState& table);
 
     // 0 threads stand for all. Sizes are in bytes.
     void SetVfeParameters(uint32_t mode, uint32_t threads, uint32_t constants, uint32_t entrySize);
     void SetUrbParameters(uint32_t entryCount, uint32_t entrySize); // No caller reaches this.
-    // These hold until they are set again. With groups, descriptors and front end are for them.
+    // These settings hold until they are set again. With thread groups, descriptors and the front
+    // end are set up for groups.
     void SetScoreboard(const SScoreboard& scoreboard) { scoreboard_ = scoreboard; }
     void SetThreadGroups(const std::optional<SThreadGroups>& groups) { groups_ = groups; }
     void SetLargeFrame(bool isLarge) { isLargeFrame_ = isLarge; }
     void EnableCacheConfig(bool isEnabled) { configuresCaches_ = isEnabled; }
 
-    // The state commands, a jump to the batch if there is one, and Submit.
+    // Writes the state commands and a jump to the batch, if there is one, and submits them.
     HRESULT SubmitMediaCommands(CBatchBuffer* batch);
-    // For a caller that has written its own commands. The media state and the batch become busy.
+    // Submits commands that the caller has written. The media state and the batch become busy.
     HRESULT Submit(CCommandBuffer& commands, CBatchBuffer* batch = nullptr);
 
-    // ---- Into a command buffer
+    // ---- Writers into a command buffer
 
-    // All that media objects need before them; the writers below are its steps.
+    // Writes all that media objects need before them. The writers below are its steps.
     void EmitMediaStateCommands(CCommandBuffer& commands);
-    // Only into an empty buffer.
+    // The header goes only into an empty buffer.
     void AddStateHeapHeader(CCommandBuffer& commands) const;
     void AddSyncTagWrite(CCommandBuffer& commands) const;
     void AddPipelineSelect(CCommandBuffer& commands) const;
@@ -175,26 +179,28 @@ public:
     void AddBatchBufferStart(CCommandBuffer& commands, const CBatchBuffer& batch) const;
     void AddStoreRegisterMem(CCommandBuffer& commands, const MediaOsResource& target, uint32_t reg,
         uint32_t offset) const;
-    // Into the first word of the target.
+    // Stores into the first word of the target.
     void AddStoreDataImm(
         CCommandBuffer& commands, const MediaOsResource& target, uint32_t value) const;
     void AddLoadRegisterImm(CCommandBuffer& commands, uint32_t reg, uint32_t value) const;
-    // Gives the flush or the store at `offsetInBatch` its address.
+    // Gives the flush or the store at `offsetInBatch` the target's address.
     void AddPrivateStateCommand(CCommandBuffer& commands, const CBatchBuffer& batch,
         uint32_t offsetInBatch, const MediaOsResource& target, uint32_t offset,
         bool isForFlush) const;
 
-    // ---- Into a second-level batch. To step over one that stands there, Skip its size.
+    // ---- Writers into a second-level batch. To step over a command that stands there already,
+    // Skip its size.
 
-    // 24 bytes, 16 on generation 5.75. The caller's inline data follows and counts in `bytes`.
+    // A media object's header has 24 bytes, 16 on generation 5.75. The caller's inline data follows
+    // and counts in `bytes`.
     uint32_t GetMediaObjectHeaderSize() const;
     void WriteMediaObject(V6HDL::CCommandWriter& batch, uint32_t descriptor, uint32_t bytes) const;
-    // With 64 bytes of inline data, or with 32 more.
+    // The size of a media object with 64 bytes of inline data, or with 32 more.
     uint32_t GetMediaObjectSize(bool hasExtraData) const; // No caller reaches this.
     void WritePipeControl(V6HDL::CCommandWriter& batch, const SBatchFlush& flush) const;
     void WriteStoreData(V6HDL::CCommandWriter& batch, uint32_t value) const;
-    // Eight stores into the tag area, whose addresses come through the command buffer.
-    // No caller reaches this.
+    // Writes eight stores into the tag area, whose addresses come through the command buffer. No
+    // caller reaches this.
     void WriteStoreDataSequence(CCommandBuffer& commands, CBatchBuffer& batch) const;
     static constexpr uint32_t kStoreDataSequenceBytes = 8 * sizeof(V6HDL::WriteMemoryWord);
     static uint32_t GetStoreDataSequenceSize(uint32_t count) { return 80 * count; }

@@ -32,7 +32,7 @@ uint32_t CountRegisters(uint32_t bytes) {
     return (bytes + kRegisterBytes - 1) / kRegisterBytes;
 }
 
-// Of the command that is written next.
+// Adds a patch entry for a word of the command that is written next.
 void Patch(
     CCommandBuffer& commands, uint32_t word, uint32_t index, uint32_t offset, uint32_t kind) {
     commands.AddPatchLocation(index, offset, commands.GetOffset() + 4 * word, kind);
@@ -147,7 +147,8 @@ void MediaHwInterface::EmitVfeState(CCommandBuffer& commands) const {
 }
 
 void MediaHwInterface::EmitCurbeLoad(CCommandBuffer& commands) const {
-    // The front end may have room for these alone. A load of nothing is no command.
+    // Only the constants in use are loaded, as the front end may have no room for more. Without any
+    // there is no command.
     const uint32_t bytes = heap_.GetConstantBytesUsed();
     if (RequireGeneration(commands, kGeneration6, kGeneration7_5) && bytes)
         commands.Write(LoadMediaConstants(heap_.GetConstantsOffset(), bytes));
@@ -176,7 +177,7 @@ void MediaHwInterface::EmitMediaObjectWalker(
     else
         walker.Set(walker.kFourSlices, device.IsSet(FourSlices));
     std::ranges::copy(loops, walker.words + walker.kFirstLoopWord);
-    // The word behind it runs as an idle command.
+    // The word behind the walker runs as an idle command.
     commands.Write(walker, loops[6] & 0xFFFF);
 }
 

@@ -14,7 +14,7 @@ struct SMediaLimits {
     uint32_t bindingTableEntries = 255;
     uint32_t threads = 0;
     uint32_t payloadBytes = 512; // of one thread
-    // In registers.
+    // The sizes of the URB are in registers.
     uint32_t urbSize = 0;
     uint32_t urbEntries = 0;
     uint32_t urbEntrySize = 0;

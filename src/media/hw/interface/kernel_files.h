@@ -15,7 +15,7 @@ namespace Media {
 // The kernels inside a file: signed from generation 7 on, plain before.
 std::optional<crypto::SSignedPayload> UnwrapKernelFile(
     uint32_t generation, std::span<const uint8_t> file);
-// The same for a plug-in's package, which only generation 7 takes.
+// The kernels inside a plug-in's package, which only generation 7 takes.
 std::optional<crypto::SSignedPayload> UnwrapKernelFileHashed(
     uint32_t generation, std::span<const uint8_t> package);
 // Reads a file of the system directory and unwraps it. Empty on every failure.
@@ -24,8 +24,7 @@ CHeapBlock LoadKernelFile(uint32_t generation, std::string_view name);
 // A plain file of numbered kernels, anywhere on the disk.
 class CKernelFileTable {
 public:
-    // False when it is loaded already, or the file can't be read.
-    // No caller reaches this.
+    // False when a table is loaded already, or the file can't be read. No caller reaches this.
     bool LoadKernelTable(const char* path, uint32_t count, uint32_t wholeKernel);
     std::span<SMediaKernel> GetKernels() const { return {kernels_.data(), kernels_.size()}; }
 

@@ -16,7 +16,7 @@ struct SDndiSampler {
     SDndiParameters parameters{};
     bool walksBlocks = false;
     uint32_t walkedColumns = 0;
-    // Generation 7: the bits above the history's step.
+    // The bits above the history's step, on generation 7.
     uint32_t historyOptions = 0;
 };
 
@@ -41,12 +41,12 @@ struct SCustomScalerSampler {
     const AvsState* table = nullptr;
 };
 
-// The first stands for a sampler that is left as it is.
+// std::monostate stands for a sampler that is left as it is.
 using SamplerParameters = std::variant<std::monostate, SPlainSampler, SScalerSampler, SDndiSampler,
     const SSearchSampler*, SCustomScalerSampler>;
 
-// Into the heap's current media state. A kind that the generation lacks writes nothing. E_FAIL for
-// a state that reaches beyond the descriptor's samplers.
+// Writes a sampler into the heap's current media state. A kind that the generation lacks writes
+// nothing. E_FAIL for a state that reaches beyond the descriptor's samplers.
 HRESULT SetSamplerState(CStateHeap& heap, const CMediaDevice& device, uint32_t descriptor,
     uint32_t sampler, const SamplerParameters& parameters);
 

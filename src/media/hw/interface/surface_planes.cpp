@@ -46,7 +46,8 @@ const SPlaneOffset& GetPlaneOffset(const MediaOsSurface& surface, EPlaneKind kin
     return kind == EPlaneKind::FirstChroma ? surface.uPlane : surface.vPlane;
 }
 
-// Of one state for luma and chroma. False where it can't tell.
+// Finds the chroma's place for a state that has luma and chroma at once. False where such a state
+// can't tell it.
 bool FindChroma(
     const CMediaDevice& device, const SMediaSurface& surface, SSurfaceDescription& state) {
     if (!HasTwoPlanes(surface.format) && !HasThreePlanes(surface.format))

@@ -12,7 +12,7 @@ namespace Media {
 
 struct SMediaSurface : MediaOsSurface {
     SMediaSurface() = default;
-    // With rectangles that cover it.
+    // The rectangles cover the whole surface.
     SMediaSurface(const MediaOsSurface& surface);
 
     RECT sourceRect{};
@@ -23,12 +23,12 @@ struct SMediaSurface : MediaOsSurface {
 // The D3DDDI_RESOURCEFLAGS of a surface that a stage renders into.
 inline constexpr uint32_t kVideoTargetFlags = 0x00802000;
 
-// Where the planes end. Padded: where the surface does, or its source rectangle when only the
+// Where the planes end. Padded means where the surface ends, or its source rectangle when only the
 // padding to a multiple of 16 lies between the two.
 enum class ESurfaceExtent { Source, Destination, Whole, Padded };
 
 struct SSurfaceRequest {
-    // A format without that form gets the plain one.
+    // A format without a media form gets the plain one.
     bool isMediaForm = false;
     bool isWritten = false;
     bool isField = false;
@@ -37,8 +37,8 @@ struct SSurfaceRequest {
     bool isLumaInWords = false;
     bool isChromaInWords = false;
     bool keepsThreePlanes = false;
-    // NV12 has two planes on generation 7.5 too, as it has when it is written. Kernels that reduce
-    // a layer strongly read them one by one.
+    // NV12 gets two planes on generation 7.5, too, as it does when it is written: kernels that
+    // reduce a layer strongly read them one by one.
     bool keepsChromaPlane = false;
     bool roundsWidthTo16 = false;
     // X8R8G8B8 stays without alpha although it is written.
@@ -52,7 +52,7 @@ struct SSurfacePlane {
     SSurfaceDescription description;
     EPlaneKind kind = EPlaneKind::Whole;
     uint32_t offset = 0;
-    uint32_t slot = 0; // once it has a state
+    uint32_t slot = 0; // valid once the plane has a state
 };
 
 struct SSurfacePlanes {
@@ -72,15 +72,15 @@ struct SSurfaceSize {
 };
 
 SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceExtent extent);
-// Of so many rows of 32-bit pixels, each in whole registers.
+// The size of so many rows of 32-bit pixels, each in whole registers.
 constexpr uint64_t MediaHw_GetAlignedRowBytes(const MediaOsSurface& surface, uint32_t rows) {
     return rows * ((uint64_t{surface.width} * 4 + 31) / 32 * 32);
 }
-// For a layer of this frame kind, 0 to 6.
+// The siting for a layer of this frame kind, 0 to 6.
 EChromaSiting MediaHw_GetSamplingMode(bool isScaledByFields, uint32_t frameKind);
 uint32_t GetMemoryControlBits(uint32_t generation, uint32_t code);
-// No planes for a format that has none, for a paletted one without its palette, and for a surface
-// whose place no state can tell.
+// Answers no planes for a format that has none, for a paletted one without its palette, and for a
+// surface whose place no state can tell.
 SSurfacePlanes MediaHw_SetupSurfacePlanes(
     const CMediaDevice& device, const SMediaSurface& surface, const SSurfaceRequest& request);
 

@@ -31,16 +31,16 @@ public:
 
     HRESULT Create(CMediaDevice& device);
 
-    // Before a frame's tables are filled.
+    // To be called before a frame's tables are filled.
     void NextVeboxStateBuffer();
     uint32_t GetInstanceOffset() const { return current_ * kInstanceBytes; }
     const MediaOsSurface& GetWorkingBuffer() const { return working_; }
     const MediaOsSurface& GetEngineBuffer() const { return engine_; }
 
-    // Into the working buffer. E_FAIL without any table.
+    // Writes the tables into the working buffer. E_FAIL without any table.
     HRESULT SetVeboxState(const SVeboxTables& tables);
     HRESULT CopyToEngine();
-    // Into the engine's buffer. E_FAIL without either.
+    // Amends the tables in the engine's buffer. E_FAIL when there is neither.
     HRESULT SetVeboxTables(const SDndiParameters* dndi, const SToneCurve* curve);
 
     // `enables` are BindVeboxTables::EEnable.
@@ -58,7 +58,7 @@ private:
 void EmitVeboxSurfaceStates(CCommandBuffer& commands, const SMediaSurface& input,
     const SMediaSurface& output, bool deinterlaces);
 
-// By RunVebox::ESurface; null for what the run does without.
+// The surfaces of a run, by RunVebox::ESurface; null for those that the run does without.
 using VeboxSurfaces = std::array<const MediaOsSurface*, V6HDL::RunVebox::kSurfaceCount>;
 void AddMultiSurfaceCommand(CCommandBuffer& commands, const VeboxSurfaces& surfaces,
     uint32_t firstColumn, uint32_t lastColumn);

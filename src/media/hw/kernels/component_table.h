@@ -46,10 +46,10 @@ public:
     // False for a file that is cut short or whose link table is wrong.
     bool Load(CHeapBlock file);
 
-    // Null for one without code.
+    // Null for a kernel without code.
     SMediaKernel* GetKernel(uint32_t number);
     std::span<const uint8_t> GetCode(uint32_t number) const;
-    // Of the kernels' code.
+    // The size of the largest kernel's code.
     uint32_t GetLargestSize() const;
     std::span<const MediaKernelLinkEntry> GetLinks(uint32_t number) const;
     // Null for a symbol that nobody exports.

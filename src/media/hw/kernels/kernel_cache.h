@@ -11,7 +11,7 @@
 
 namespace Media {
 
-// Each byte is widened with its sign.
+// Each byte is widened with its sign before it is mixed in.
 uint32_t MediaHw_Fnv1aHash(std::span<const std::byte> bytes);
 
 struct MediaKernelEntry : SMediaKernel {
@@ -27,10 +27,11 @@ public:
     bool Create() { return code_.Allocate(kEntryCount * kBlockBytes); }
 
     MediaKernelEntry* Find(std::span<const MediaKernelLayer> key);
-    // In place of the one that has been idle longest. Null when heaps hold them all.
+    // The new kernel takes the place of the one that has been idle longest. Null when heaps hold
+    // them all.
     MediaKernelEntry* Add(std::span<const MediaKernelLayer> key, const SPreparedLayers& prepared,
         std::span<const uint8_t> code);
-    // It is found no more.
+    // Find answers this kernel no more.
     void Forget(MediaKernelEntry& entry);
 
 private:

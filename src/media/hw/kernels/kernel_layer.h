@@ -30,8 +30,8 @@ enum class EKernelSampling : int32_t {
     Adaptive,
 };
 
-// For a layer that the plain sampler takes. The reductions are the source's size over that at which
-// it is drawn; a field has half the rows of its frame.
+// How the plain sampler takes a layer. The reductions are the source's size over that at which it
+// is drawn; a field has half the rows of its frame.
 constexpr EKernelSampling GetPlainSampling(float reductionX, float reductionY, bool isField) {
     return reductionX >= 3 || reductionY >= (isField ? 6 : 3) ? EKernelSampling::Reducing
                                                               : EKernelSampling::Bilinear;
@@ -55,26 +55,27 @@ constexpr EKernelBlend GetPixelAlphaBlend(EMediaFormat format) {
 struct MediaKernelLayer {
     EKernelLayerKind kind = EKernelLayerKind::None;
     EMediaFormat format = EMediaFormat::None;
-    // None takes the one in which the kernel blends, as a palette does.
+    // None stands for the space in which the kernel blends, as for a palette.
     EColourSpace colourSpace = EColourSpace::None;
     EKernelSampling sampling = EKernelSampling::Unset;
     int16_t fillsColour = 0;
     int16_t hasLumaKey = 0;
     EKernelBlend blend = EKernelBlend::Unset;
-    int32_t procAmp = -1;    // in the library's table
-    int32_t conversion = -1; // set by the search
+    int32_t procAmp = -1;    // index into the library's table
+    int32_t conversion = -1; // set by MediaHw_PrepareKernelLayers
 
     bool operator==(const MediaKernelLayer&) const = default;
 };
 static_assert(sizeof(MediaKernelLayer) == 32);
 
-// As the last layer of a kernel that draws these sources, from the bottom up. A target in YUV then
-// follows the main video.
+// Describes the target, which is the last layer of a kernel that draws these sources, from the
+// bottom up. A target in YUV later takes the space of the main video, if that is YUV.
 MediaKernelLayer DescribeKernelTarget(
     EMediaFormat format, EColourSpace space, std::span<const MediaKernelLayer> sources);
 
 struct MediaCscEntry {
-    // The coefficients of the first slots come with the constants; the others are in the code.
+    // The coefficients of the first slots come with the constants; those of the others are in the
+    // code.
     int32_t slot = 0;
     EColourSpace from = EColourSpace::None;
     EColourSpace to = EColourSpace::None;
@@ -91,7 +92,7 @@ struct SPreparedLayers {
     std::span<MediaKernelLayer> GetLayers() { return {layers.data(), layerCount}; }
     std::span<const MediaKernelLayer> GetLayers() const { return {layers.data(), layerCount}; }
     std::span<MediaCscEntry> GetConversions() { return {conversions.data(), conversionCount}; }
-    // Null where there is none.
+    // Null when no conversion has this slot.
     const MediaCscEntry* FindConversion(int32_t slot) const {
         for (uint32_t index = 0; index < conversionCount; ++index) {
             if (conversions[index].slot == slot)

@@ -62,7 +62,8 @@ MediaKernelEntry* MediaKernelLibrary::Link(std::span<const MediaKernelLayer> lay
     return cache_.Add(layers, prepared, std::span(buildBuffer_).first(length));
 }
 
-// False when the old coefficients stand in the code.
+// Builds the coefficients anew whose ProcAmp has changed. False when the old ones stand in the
+// kernel's code.
 bool MediaKernelLibrary::RefreshProcAmps(MediaKernelEntry& kernel) const {
     for (MediaCscEntry& conversion : kernel.prepared.GetConversions()) {
         const MediaProcAmpParams* procAmp = FindProcAmp(conversion);

@@ -15,28 +15,30 @@
 
 namespace Media {
 
-// Of a hardware context's file, in the system directory. Empty for a generation that has none.
+// The name of a hardware context's kernel file in the system directory. Empty for a generation that
+// has none.
 std::string_view GetKernelFileName(uint32_t generation);
 
 class MediaKernelLibrary : public CMediaObject {
 public:
-    // Of a file that LoadKernelFile has unwrapped. From generation 6 on there is one mode. Null for
-    // a broken file, a generation outside 5 to 7.5, and when memory ran out.
+    // Makes the library of a file that LoadKernelFile has unwrapped. From generation 6 on there is
+    // only one mode. Null for a broken file, a generation outside 5 to 7.5, and when memory ran
+    // out.
     static std::unique_ptr<MediaKernelLibrary> Load(CHeapBlock file, uint32_t generation,
         EKernelLibraryMode mode = EKernelLibraryMode::OneProcAmp);
 
-    // In place of the built-in rules, before the first kernel is linked. All three stay the
-    // caller's. After a failure no search succeeds.
+    // Replaces the built-in rules; to be called before the first kernel is linked. The two tables
+    // and the components stay the caller's. After a failure no search succeeds.
     bool SetRules(std::span<const MediaKernelRule> primary,
         std::span<const MediaKernelRule> secondary = {},
         const CComponentTable* secondaryComponents = nullptr);
-    // Stays the caller's too.
+    // The table stays the caller's, too.
     void SetProcAmpTable(std::span<const MediaProcAmpParams> table) { procAmps_ = table; }
 
     CComponentTable& GetComponents() { return components_; }
 
-    // From the cache, or searched for and linked; null when that fails. Its coefficients are those
-    // of the ProcAmp table as it stands.
+    // The kernel for these layers, from the cache, or searched for and linked; null when that
+    // fails. Its coefficients are those of the ProcAmp table as it stands.
     MediaKernelEntry* GetKernel(std::span<const MediaKernelLayer> layers);
 
 private:

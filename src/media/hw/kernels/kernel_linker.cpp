@@ -11,7 +11,7 @@ namespace Media {
 namespace {
 
 constexpr uint32_t kMostLinks = 99;
-// Of one kernel. It ends dependencies that go round in a circle.
+// The most components of one kernel. The limit ends dependencies that go round in a circle.
 constexpr uint32_t kMostComponents = 512;
 constexpr uint32_t kInstructionBytes = 16;
 
@@ -41,7 +41,8 @@ public:
         });
     }
 
-    // Components that are appended meanwhile bring links of their own.
+    // Appends the components that are called. Those bring links of their own, which this loop
+    // reaches, too.
     bool AppendCallees(const CComponentTable& table) {
         for (uint32_t index = 0; index < linkCount_; ++index) {
             const uint32_t symbol = links_[index].symbol;
@@ -74,7 +75,7 @@ private:
         bool isExport;
     };
 
-    // Where a component stands twice, the later one.
+    // Finds who exports the symbol: where a component stands twice, the later one.
     const SLink* FindSymbol(uint32_t symbol) const {
         for (uint32_t index = linkCount_; index-- > 0;) {
             if (links_[index].isExport && links_[index].symbol == symbol)

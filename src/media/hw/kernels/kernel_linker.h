@@ -15,7 +15,7 @@ struct SComponentTables {
     const CComponentTable* secondary = nullptr;
 };
 
-// The length of the kernel. 0 when it doesn't fit, or the file's symbols make no sense.
+// Answers the length of the kernel, or 0 when it doesn't fit, or the file's symbols make no sense.
 uint32_t MediaHw_BuildKernel(const SKernelRecipe& recipe, SComponentTables tables,
     uint32_t generation, std::span<uint8_t> code);
 

@@ -51,7 +51,7 @@ EColourSpace SettleSpaces(std::span<MediaKernelLayer> layers, bool hasOneProcAmp
     return extended;
 }
 
-// Its index, or -1 when all are taken.
+// Answers the conversion's index, or -1 when all are taken.
 int32_t FindOrAddConversion(SPreparedLayers& prepared, const MediaCscEntry& wanted) {
     const std::span<MediaCscEntry> known = prepared.GetConversions();
     const size_t index = std::ranges::find_if(known, [&](const MediaCscEntry& entry) {
@@ -107,7 +107,8 @@ void GiveProcAmpsTheFirstSlots(std::span<MediaCscEntry> conversions) {
 
 } // namespace
 
-// The kernel keeps the alpha that the first source brings; otherwise it stores the constants'.
+// The kernel keeps the alpha that the first source brings; where that has none, it stores the
+// constants' alpha.
 MediaKernelLayer DescribeKernelTarget(
     EMediaFormat format, EColourSpace space, std::span<const MediaKernelLayer> sources) {
     using enum EMediaFormat;
@@ -145,7 +146,8 @@ EColourSpace ChooseCheapestFamily(std::span<const MediaKernelLayer> layers) {
     }
     EColourSpace best = None;
     ptrdiff_t fewest = PTRDIFF_MAX;
-    // Blending in luma alone would take the colour out of all other layers, so it comes last.
+    // Blending in luma alone would take the colour out of all other layers, so that family comes
+    // last.
     for (const EColourSpace family : {Rgb, Bt601, Bt709, Luma}) {
         const auto isOfFamily = [&](auto& layer) {
             return MediaHw_ColorSpaceFamily(layer.colourSpace) == family;

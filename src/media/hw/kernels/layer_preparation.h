@@ -15,17 +15,17 @@ constexpr int32_t CountProcAmps(EKernelLibraryMode mode) {
     return mode == EKernelLibraryMode::SeveralProcAmps ? 3 : 1;
 }
 
-// Unlike IsYuv, it counts AYUV and AI44.
+// Unlike IsYuv, this counts AYUV and AI44.
 constexpr bool MediaHw_IsYuvFormat(EMediaFormat format) {
     return format >= EMediaFormat::R32F && format <= EMediaFormat::AI44;
 }
-// Of a picture in this format. Palettes hold YUV.
+// The colour space of a picture in this format. Palettes hold YUV.
 EColourSpace MediaHw_DefaultColorSpace(
     EMediaFormat format, ETransferMatrix matrix, bool isExtended, uint32_t width, uint32_t height);
 bool MediaHw_IsSameFormatGroup(EMediaFormat a, EMediaFormat b);
 
-// Among the families of these layers, the one that the fewest must be converted into; of equals,
-// the main video's. None without any.
+// The family among these layers' that the fewest of them must be converted into; of equals, the
+// main video's. None when no layer has one.
 EColourSpace ChooseCheapestFamily(std::span<const MediaKernelLayer> layers);
 
 // False for too many ProcAmps or conversions. The coefficients are still to be built.

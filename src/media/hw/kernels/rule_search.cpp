@@ -158,7 +158,7 @@ private:
         return true;
     }
 
-    // Of the last component; null where it has none and gets none.
+    // The patches of the last component; null where it has none and gets none.
     MediaKernelPatchRecord* GetPatchRecord(bool makesOne) {
         if (recipe_.componentCount == 0)
             return nullptr;

@@ -33,7 +33,7 @@ struct SKernelRecipe {
 bool MediaHw_MatchColorSpace(EColourSpace space, int32_t selector);
 bool MediaHw_MatchFormat(EMediaFormat format, EColourSpace space, int32_t selector);
 
-// Into an empty recipe. False when no rule applies, an action fails or the search never ends.
+// Fills an empty recipe. False when no rule applies, an action fails or the search never ends.
 bool MediaHw_SearchKernelRules(const CRuleIndex& rules, const SPreparedLayers& layers,
     uint32_t generation, SKernelRecipe& recipe);
 

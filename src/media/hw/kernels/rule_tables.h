@@ -22,18 +22,19 @@ inline constexpr int16_t kSetUp = 1;
 inline constexpr int16_t kFill = 2;
 inline constexpr int16_t kLumaKey = 3;
 inline constexpr int16_t kEnd = 4;
-// One each for RGB, packed YUV, two planes, three planes and all other formats.
+// Loads and stores come in this order: RGB, packed YUV, two planes, three planes and all other
+// formats.
 inline constexpr int16_t kFirstLoad = 5;
 inline constexpr int16_t kFirstStore = 10;
-// Plus the layer's EKernelSampling, from 2 to 6, and its EKernelBlend, from 1 to 5.
+// To these the layer's EKernelSampling, from 2 to 6, and its EKernelBlend, from 1 to 5, are added.
 inline constexpr int16_t kSample = 13;
 inline constexpr int16_t kBlend = 19;
-// Plus the conversion's slot, from 0 to 9.
+// To these two the conversion's slot, from 0 to 9, is added.
 inline constexpr int16_t kConvert = 25;
-// The same. It stands before the first conversion of a slot that the constants don't hold, and its
-// first 24 bytes are replaced by the coefficients.
+// This component stands before the first conversion of a slot that the constants don't hold, and
+// its first 24 bytes are replaced by the coefficients.
 inline constexpr int16_t kSetCoefficients = 35;
-// In place of the store for RGB where the target keeps its alpha.
+// Takes the place of the store for RGB where the target keeps its alpha.
 inline constexpr int16_t kStoreWithAlpha = 45;
 } // namespace Component
 

@@ -9,7 +9,8 @@ namespace {
 
 using Pairs = std::span<const MediaKernelRule>;
 
-// The leading pairs whose opcodes lie in the range, with their data. None when that is cut short.
+// Takes the leading pairs whose opcodes lie in the range, with their data, off `rest`. Where the
+// data is cut short, there are none.
 Pairs TakePairs(Pairs& rest, uint16_t first, uint16_t last) {
     size_t count = 0;
     while (count < rest.size() && uint16_t(rest[count].op) >= first &&

@@ -34,7 +34,7 @@ enum class ERuleOp : uint16_t {
     IfSecondBlend,
     IfLayerIndex,
     IfCounter,
-    ConditionData = 0x100, // so many items follow
+    ConditionData = 0x100, // the operand says how many items follow
 
     SetColourSpace = 0x200,
     SetState,
@@ -55,10 +55,10 @@ enum class ERuleOp : uint16_t {
     MoveToLayer,        // -1 for the one before, else the next
     AttachCoefficients, // to the last component: 1 for those of the slot, 2 of the second slot
     SetCounter,
-    Patch = 0x300, // so many SKernelPatch follow
+    Patch = 0x300, // the operand says how many SKernelPatch follow
 
     End = 0xFFFE,
-    Rule = 0xFFFF, // with its precedence
+    Rule = 0xFFFF, // the operand is its precedence
 };
 
 struct MediaKernelRule {
@@ -85,7 +85,7 @@ inline constexpr int16_t kAnyRgbSpace = -3;
 inline constexpr int16_t kAnyYuvSpace = -2;
 inline constexpr int16_t kLumaSpace = -1;
 inline constexpr int16_t kAnyPalette = -2;
-// For actions: what the current layer has.
+// In actions these stand for what the current layer has.
 inline constexpr int16_t kOfLayer = -1;
 inline constexpr int16_t kSlotOfLayer = -3;
 inline constexpr int16_t kSpaceOfLayer = -4;
@@ -101,7 +101,7 @@ struct SIndexedRule {
     uint8_t precedence = 0;
 };
 
-// The rules of each state, in the order in which they are tried. It points into the tables.
+// The rules of each state, in the order in which they are tried. The index points into the tables.
 class CRuleIndex {
 public:
     // False, and without any rule, for a malformed table or when memory ran out.
@@ -110,9 +110,9 @@ public:
     std::span<const SIndexedRule> GetRules(uint32_t state) const;
 
 private:
-    // The states beyond the last share a run.
+    // Rules stand in a run for each state. The states beyond the last share a run.
     static constexpr uint32_t kRunCount = RuleValue::kEndState + 2;
-    // In each: precedence 255, then those between, then 0.
+    // Each run has the rules of precedence 255 first, then those between, then those of 0.
     static constexpr uint32_t kRankCount = 3;
 
     template <class Visit>

@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kBatchReserve = 128;
 constexpr uint32_t kWorkload = 0x100;
-// What a frame asks for that doesn't fit into one.
+// How large a command buffer is asked for when a frame doesn't fit into one.
 constexpr uint32_t kLargerBuffer = 0x20000;
 
 uint32_t CountBlocks(uint32_t pixels, uint32_t blockSize) {
@@ -38,7 +38,8 @@ HRESULT CDndiPass::Create(CMediaDevice& device, uint32_t largestKernel) {
         heap.threadCount = device.rendererKernelMode == 2 ? 48 : 72;
         tables = {1, 9, 21};
     }
-    // The last submission keeps its kernel until another has followed, maybe with another kernel.
+    // The last submission keeps its kernel until another has followed, maybe with another kernel:
+    // so there is room for two.
     heap.kernelBytes = std::max(heap.kernelBytes,
         2 * CountBlocks(largestKernel, heap.kernelBlockBytes) * heap.kernelBlockBytes);
     const HRESULT result = pipeline_.Create(device, heap, tables);

@@ -29,9 +29,9 @@ public:
     // Takes a media state, a binding table, room for the constants and a descriptor.
     bool Begin(SMediaKernel& kernel, const SKernelParameters& parameters);
     uint32_t GetDescriptor() const { return descriptor_; }
-    // The whole surface.
+    // Binds the whole surface with one state in the media form.
     bool BindMediaForm(const MediaOsSurface& surface, uint32_t entry);
-    // For the data port. Fields stay together.
+    // Binds the planes for the data port. Fields stay together.
     bool BindPlanes(const MediaOsSurface& surface, uint32_t entry, bool isWritten);
 
     // Submits the pass, in as many command buffers as its objects need unless they go into a batch.

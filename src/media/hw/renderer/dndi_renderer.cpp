@@ -39,7 +39,7 @@ public:
     void ResetHistory() override { sequence_.Forget(); }
 
 private:
-    // On what the result depends besides the frame.
+    // What the result depends on besides the frame.
     struct SOptions {
         bool operator==(const SOptions&) const = default;
 
@@ -48,7 +48,7 @@ private:
         SDndiSettings settings;
     };
 
-    // The sampler and its kernels are those of generation 7 on 7.5, too.
+    // Generation 7.5 runs the kernels of generation 7, and its sampler takes the same state.
     uint32_t GetGeneration() const {
         return std::min(device_.GetGeneration(), Dovr3D::kGeneration7);
     }
@@ -69,7 +69,7 @@ private:
     CMediaDevice& device_;
     const IKernelSource& source_;
     IDndiAnalysis& analysis_;
-    // Those that have run; there are seven for packed formats and seven for NV12.
+    // The kernels that have run; there are seven for packed formats and seven for NV12.
     SMediaKernel kernels_[14];
     CDndiPass pass_;
 
@@ -94,7 +94,7 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const VpSurface& frame = *samples.current;
     const VpSurface* reference = samples.reference;
     const bool hasBothFields = frame.Has(VpSurface::kInterleavedFields);
-    // Of a frame alone it would make one picture for both fields.
+    // Without the frame before, the deinterlacer would make one picture for both fields.
     const SDndiWork work = {hasBothFields && reference, frame.Has(VpSurface::kDenoise),
         !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
     if ((frame.format != NV12 && frame.format != YUY2) || frame.yPlane.IsInsideTile() ||
@@ -128,7 +128,7 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     return S_OK;
 }
 
-// Answers how a run for this frame weaves it.
+// Answers how the next run weaves this frame's fields.
 EFilmWeave CDndiRenderer::UpdateFilmMode(
     const VpSampleSet& samples, const SDndiWork& work, ESuccession succession) {
     const VpSurface& frame = *samples.current;

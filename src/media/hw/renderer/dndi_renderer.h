@@ -28,9 +28,9 @@ struct SFilmModeFrame {
 // What video processing makes of the statistics that the renderer reads back.
 class IDndiAnalysis {
 public:
-    // Where the sequence of frames breaks.
+    // Called where the sequence of frames breaks.
     virtual void ResetFilmMode() = 0;
-    // Once for each frame that follows the last. Answers how the next run weaves it.
+    // Called once for each frame that follows the last. Answers how the next run weaves it.
     virtual EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) = 0;
     virtual SToneCurve ComputeToneCurve(
         const LumaHistogram& histogram, uint32_t width, uint32_t height) = 0;
@@ -54,11 +54,11 @@ struct VpSampleSet {
     }
     uint32_t GetTimeTolerance() const { return isStreamArray ? kNumberTolerance : kTimeTolerance; }
 
-    // Its flags say what is to be done.
+    // The flags of `current` say what is to be done.
     const VpSurface* current = nullptr;
     const VpSurface* reference = nullptr;
     SDndiSettings settings{};
-    // Of a blt with an array of streams: times are numbers, and media objects go into a batch.
+    // Set for a blt with an array of streams: times are numbers, and media objects go into a batch.
     bool isStreamArray = false;
     bool keepsMediaObjects = false; // the batch of the last frame serves
 };

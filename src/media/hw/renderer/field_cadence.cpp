@@ -13,12 +13,12 @@ constexpr uint32_t kPeakThreshold = 44;
 constexpr uint32_t kMatchesToLock = 15;
 constexpr double kMotionPerBlock = 168.19769698537974;
 
-// In these two phases a field repeats; in the others both move.
+// In these two phases of the cadence a field repeats; in the others both fields move.
 constexpr uint32_t kPhaseCount = 5;
 constexpr uint32_t kFirstFieldRepeats = 1;
 constexpr uint32_t kSecondFieldRepeats = 3;
 
-// By phase, for the two parities.
+// The codes for the kernel, by phase, for the two parities.
 constexpr uint32_t kWeaveCodes[kPhaseCount][2] = {{0x06061212, 0x06061212},
     {0x06121212, 0x12061212}, {0x06120612, 0x12061206}, {0x06060612, 0x06061206},
     {0x06061212, 0x06061212}};
@@ -79,7 +79,8 @@ void CFieldCadence::Advance(bool hasFirstMoved, bool hasSecondMoved) {
     }
 }
 
-// The frame with the repeated field is missing, and the motion goes on as before.
+// Whether an edit has cut out the frame with the repeated field, while the motion goes on as
+// before.
 bool CFieldCadence::LooksLikeEdit() const {
     if (current_.sumB == 0)
         return false;

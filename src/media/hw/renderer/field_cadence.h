@@ -7,7 +7,7 @@
 
 namespace Media {
 
-// Of one block, for the two fields.
+// How much a block's two fields, or a whole frame's, differ from those before.
 struct SFieldDifferences {
     uint32_t sumA = 0;
     uint32_t sumB = 0;
@@ -19,9 +19,9 @@ class CFieldCadence {
 public:
     // Answers the sum from which a field counts as moved.
     uint32_t Init(uint32_t width, uint32_t height, int32_t parity);
-    // For each frame; a block's record begins every `stride` bytes. Answers 0, or once the cadence
-    // has held for long the code that tells the kernel which fields to weave, for this frame or the
-    // next. Another size or parity begins anew.
+    // To be called for each frame; a block's record begins every `stride` bytes. Answers 0, or once
+    // the cadence has held for long the code that tells the kernel which fields to weave, for this
+    // frame or the next. Another size or parity begins anew.
     uint32_t Update(std::span<const uint8_t> blocks, uint32_t stride, uint32_t width,
         uint32_t height, int32_t parity, bool isForCurrentFrame);
 

@@ -8,6 +8,7 @@
 namespace Media {
 
 struct MediaStateHeapParams {
+    // A persistent heap stays locked, and its passes take one media state after the other.
     // Otherwise each pass locks the heap, waits, and takes the first media state.
     bool isPersistent = false;
     uint32_t mediaStateCount = 16;
@@ -26,15 +27,16 @@ struct MediaStateHeapParams {
 
 class MediaStateHeap : public CStateHeap {
 public:
-    // Values out of range are brought into it.
+    // Parameters out of range are brought into it.
     HRESULT Create(CMediaDevice& device, const MediaStateHeapParams& params);
 
     uint32_t GetThreadCount() const { return threadCount_; }
-    // Before the media state is assigned.
+    // To be called before the media state is assigned.
     void SetThreadCount(uint32_t count) { threadCount_ = count; }
     bool AssignMediaState();
 
-    // The descriptor, or -1. A negative offset takes room for the kernel's constants.
+    // Answers the descriptor, or -1. With a negative offset it takes room for the kernel's
+    // constants.
     int32_t AssignKernelDescriptor(
         uint32_t kernelEntry, int32_t constantOffset, uint32_t bindingTableOffset);
 

@@ -1,6 +1,7 @@
 // What a renderer without a hardware context needs to run kernels, on generations 5 to 7.5: its
 // state heap, its binding tables and its sampler tables. It writes the commands that go before the
-// media objects of each pass. These carry address records on every generation that knows them.
+// media objects of each pass. Those commands carry address records on every generation that knows
+// them.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,7 @@
 
 namespace Media {
 
-// Of the client that the renderers write as.
+// A command buffer of the client as which the renderers write.
 CCommandBuffer OpenRendererCommands(CMediaDevice& device);
 // Keeps the tail for binding tables and surface states free of commands.
 void MediaHw_WriteVpCommandBufferHeader(
@@ -28,16 +29,17 @@ public:
 
     // Locks the heap and empties the binding tables and the sampler tables.
     bool BeginPass();
-    // As CSamplerTables does, but a palette that is named must have been taken, it gets exactly
-    // these entries, and generation 5 converts nothing into another YUV.
+    // Loads a palette as CSamplerTables does, but a palette that is named must have been taken, it
+    // gets exactly these entries, and generation 5 converts no YUV into another.
     int32_t LoadPalette(const SPaletteData& data, EColourConversion mode, int32_t palette);
 
-    // For the heap's current media state; with the header when the buffer is empty.
+    // Writes the commands for the heap's current media state, with the header when the buffer is
+    // empty.
     void WritePipelineCommands(CCommandBuffer& commands) const;
     // The inline data follows, and counts in `bytes`.
     void WriteMediaObject(V6HDL::CCommandWriter& writer, uint32_t descriptor, uint32_t bytes) const;
     uint32_t GetMediaObjectHeaderSize() const;
-    // The pipeline's commands and a jump to the batch. Media state and batch become busy.
+    // Submits the pipeline's commands and a jump to the batch. Media state and batch become busy.
     HRESULT SubmitBatch(CBatchBuffer& batch);
 
     MediaStateHeap heap;

@@ -10,7 +10,8 @@
 
 namespace Media {
 
-// Of what a decoder notes with its target: large frames of this kind count as noisy sooner.
+// A value of `decodeKind`, which a decoder notes with its target: large frames of this kind count
+// as noisy sooner.
 inline constexpr uint32_t kLargeFrameDecodeKind = 2;
 
 struct VpSurface : MediaOsSurface {
@@ -47,9 +48,9 @@ struct VpSurface : MediaOsSurface {
     };
 
     VpSurface() = default;
-    // With rectangles that cover it.
+    // The rectangles cover the whole surface.
     VpSurface(const MediaOsSurface& surface);
-    // The same layer in other memory.
+    // Puts the same layer into other memory.
     void SetMemory(const MediaOsSurface& surface) { MediaOsSurface::operator=(surface); }
     bool Has(uint32_t anyFlag) const { return flags & anyFlag; }
     bool ShowsLaterField() const { return Has(kBottomField) != Has(kBottomFieldFirst); }
@@ -70,16 +71,17 @@ struct VpSurface : MediaOsSurface {
     uint32_t layerNumber = 0;
 };
 
-// What states tell of a surface: it ends with the source rectangle, in whole samples of chroma.
+// The size that surface states tell: a surface ends with its source rectangle, in whole samples of
+// chroma.
 SSurfaceSize VpGetSampledSize(const VpSurface& surface);
 
-// Both take slots and, unless `table` is negative, bind them from `entry` on. They answer the last
-// slot, or -1.
+// Both functions take slots and, unless `table` is negative, bind them from `entry` on. They answer
+// the last slot, or -1.
 
-// One state in the media form, for NV12, YUY2, 32-bit RGB and the deinterlacer's history.
+// Makes one state in the media form, for NV12, YUY2, 32-bit RGB and the deinterlacer's history.
 int32_t VpBindSurface(
     MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry);
-// A plain state for each plane.
+// Makes a plain state for each plane.
 int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface, int32_t table,
     uint32_t entry, uint32_t memoryControl = 0);
 

@@ -47,7 +47,7 @@ struct SStandaloneKernel {
 };
 
 struct SStandaloneFilter {
-    uint16_t selector = 0; // the first filter with 0 that is ready runs
+    uint16_t selector = 0; // 0 for a filter that Execute may run: it takes the first that is ready
     std::span<SStandaloneKernel> kernels;
     std::span<const SStandaloneBuffer> buffers;
     bool isReady = true; // switched on, and with all its arguments
@@ -68,9 +68,10 @@ public:
 
     HRESULT Create(CMediaDevice& device);
 
-    // `message` tells the client why not.
+    // After a failure `message` tells the client the reason.
     EStandaloneResult AddCfb(std::unique_ptr<IStandalonePackage> package, std::span<char> message);
-    // To enable a filter, and to set an argument. Null, with a message, before AddCfb.
+    // The package, for a client that enables a filter or sets an argument. Null, with a message,
+    // before AddCfb.
     IStandalonePackage* GetCfbForFilters(std::span<char> message) const;
     // No caller reaches this.
     IStandalonePackage* GetCfbForArguments(std::span<char> message) const;

@@ -34,7 +34,7 @@ enum EEntry : uint32_t {
 
 using Constants = std::array<uint8_t, 128>;
 
-// The kernel's tuning, and the bytes that follow the frame.
+// The constants: the kernel's tuning, and the bytes that follow the frame.
 Constants MakeConstants(const VpSurface& frame, uint32_t weaveCode) {
     const bool isTopFirst = !frame.Has(VpSurface::kBottomFieldFirst);
     const uint32_t mode = (frame.Has(VpSurface::kDenoise) ? 10 : 8) |
@@ -56,7 +56,7 @@ Constants MakeConstants(const VpSurface& frame, uint32_t weaveCode) {
     return constants;
 }
 
-// The object's number, then its blocks across and in all.
+// An object's data: its number, then its blocks across and in all.
 void FillObject(CDndiPass::InlineData& data, uint32_t number) {
     data[1] = (number & 0xFFFF) | kParameters.blocksAcross << 16 |
               kParameters.blocksAcross * kParameters.blocksDown << 24;

@@ -73,7 +73,8 @@ uint64_t SCompositionGrid::GetSize(const MediaPipelineRecord& pipeline) const {
 void SCompositionGrid::Write(
     V6HDL::CCommandWriter& batch, const MediaPipelineRecord& pipeline) const {
     const uint32_t objectBytes = pipeline.GetMediaObjectHeaderSize() + kInlineBytes;
-    // The newer kernels write whole blocks, which only the end of the surface state cuts off.
+    // The newer kernels write whole blocks from the area's edge on, which only the end of the
+    // surface state cuts off. The older ones have `positions`.
     const int32_t top = area.top - (positions ? area.top % blockHeight : 0);
     const int32_t left = area.left - (positions ? area.left % kBlockSize : 0);
     for (int32_t y = top; y < area.bottom; y += blockHeight) {

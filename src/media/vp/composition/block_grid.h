@@ -1,5 +1,5 @@
-// The media objects of a composition: one for each block of the target. This record is all that
-// they depend on, and so the key under which their batch is kept.
+// The media objects of a composition: one for each block of the target. They depend on nothing but
+// this record, so it is also the key under which their batch is kept.
 #pragma once
 
 #include <array>
@@ -27,10 +27,11 @@ struct SCompositionGrid {
     uint32_t descriptor = 0;
     RECT area{}; // inside the target's surface
     int32_t blockHeight = 0;
-    // The newer kernels are told what each layer covers, and how the first moves on;
+    // The newer kernels are told what each layer covers, and how the first layer's position moves
+    // on.
     std::array<RECT, kLayersInPhase> layers{};
     float firstStep = 0;
-    // the older ones where each is.
+    // The older kernels are told where in its source each layer is.
     std::optional<SPositions> positions;
 };
 

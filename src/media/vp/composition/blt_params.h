@@ -11,17 +11,17 @@
 
 namespace Media {
 
-// What a layer is to the kernels: its `layerNumber`. A blt has each at most once.
+// A layer's `layerNumber`: what the layer is to the kernels. A blt has each role at most once.
 enum ELayerRole : uint32_t {
     kBackgroundRole,
     kVideoRole,
     kSecondVideoRole,
-    kFirstSubStreamRole, // of four
+    kFirstSubStreamRole, // the first of four
     kGraphicsRole = 7,
     kRoleCount,
 };
 
-// A surface's `colourWord`.
+// The parts of a surface's `colourWord`.
 inline constexpr uint32_t kMatrixBits = 0xF;
 inline constexpr uint32_t kExtendedGamutBit = 0x10;
 
@@ -37,7 +37,7 @@ constexpr uint32_t GetFieldFlags(const SFieldChoice& field) {
 }
 
 struct VpBltParams {
-    // Null where there is none.
+    // Null when no layer has this role.
     VpSurface* Find(ELayerRole role) {
         for (std::optional<VpSurface>& layer : layers) {
             if (layer && layer->layerNumber == role)
@@ -46,18 +46,19 @@ struct VpBltParams {
         return nullptr;
     }
 
-    // The renderer answers in its colour word which YUV it has written.
+    // After a blt the target's colour word tells which YUV the renderer has written.
     VpSurface target;
-    // From the bottom up, with gaps or without. Only the first may be a colour fill.
+    // The layers from the bottom up, with gaps or without. Only the first may be a colour fill.
     std::array<std::optional<VpSurface>, kRoleCount> layers;
-    // The frame before the video's.
+    // The video's frame before the one that is shown.
     std::optional<VpSurface> previous;
-    // In the video's YUV, without video in the target's, and else in BT.601; DXVA-HD gives it in
-    // RGB.
+    // The background's colour: in the video's YUV, without video in the target's, and else in
+    // BT.601. DXVA-HD gives it in RGB.
     DXVADDI_AYUVSAMPLE16 background{};
     std::optional<uint32_t> rgbBackground;
     bool isHighDefinition = false;
-    // Whether the client has named one, drawn or not; DXVA-HD always has. For the batch's tag.
+    // Whether the client has named a background, drawn or not; DXVA-HD always has. It only goes
+    // into the batch's tag.
     bool namesBackground = false;
 };
 
@@ -74,8 +75,8 @@ inline VpSurface MakeColourFill(const VpSurface& target) {
     return fill;
 }
 
-// What the blt before has left in the target, for one that goes on. All of it: a part that begins
-// between two samples of chroma would be moved.
+// A layer with what the blt before has left in the target, for a blt that goes on. It covers the
+// whole target: a part that begins between two samples of chroma would be moved.
 inline VpSurface KeepPicture(const VpSurface& target) {
     VpSurface picture = target;
     picture.sourceRect = picture.destinationRect = GetWhole(target);

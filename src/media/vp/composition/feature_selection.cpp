@@ -17,13 +17,14 @@ constexpr uint32_t kOneField = kDeinterlace | kSingleField;
 constexpr uint32_t kFilters = kDenoise | kFilmMode;
 constexpr uint32_t kTwoSpeedProduct = 9;
 
-// What generation 5 can do to a large frame, with up to two layers, three and four.
+// Which filters generation 5 can afford for a large frame: with up to two layers, with three and
+// with four.
 struct SBudget {
     uint32_t flags[3];
 };
 struct SBudgets {
     SBudget plain;
-    SBudget besideDecoder; // one of the two costly kinds
+    SBudget besideDecoder; // for video of one of the two kinds that are costly to decode
 };
 constexpr SBudgets kSlowBudgets = {
     {{kOneField | kFilters | kPreviousField, kOneField, kOneField}}, {{kOneField, kOneField, 0}}};

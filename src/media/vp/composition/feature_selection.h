@@ -7,7 +7,7 @@
 
 namespace Media {
 
-// The registry's two ways to get more than generation 5 can afford.
+// Settings of the registry that ask for more than generation 5 can afford.
 struct SFeatureModes {
     static constexpr uint32_t kIgnoresCost = 1;
     static constexpr uint32_t kKeepsFilmMode = 1;
@@ -17,14 +17,15 @@ struct SFeatureModes {
     uint32_t fastCompositingMode = 0;
 };
 
-// Sets the report's deinterlace mode and adds to the video's flags. `showsBothFields`: the client
-// has been asking for each field of each frame.
+// Sets the report's deinterlace mode and adds to the video's flags. `showsBothFields` tells that
+// the client has been asking for each field of each frame.
 void VpSelectFeatures(
     VpProcessorState& state, SFeatureModes modes, bool showsBothFields, VpBltParams& blt);
-// Before the video is composed: whether the adaptive scaler takes it, and sharpens it.
+// Decides whether the adaptive scaler takes the video, and sharpens it. To be called before the
+// video is composed.
 void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video);
 
-// Generation 5 comes with slower memory and with faster.
+// Whether the adapter has the faster of the two kinds of memory that generation 5 comes with.
 bool HasFastMemory(const CMediaDevice& device);
 
 } // namespace Media

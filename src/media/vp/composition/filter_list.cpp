@@ -47,7 +47,8 @@ bool CFilterList::Add(const VpSurface& layer) {
     }
     if (count_ == kRoleCount || GetBlend(layer) == EKernelBlend::Unset)
         return false;
-    // A palette is loaded in whichever space the kernel blends, but a key needs its luma.
+    // A palette is loaded in whichever space the kernel blends, so its layer needs no space of its
+    // own. But a luma key needs the palette's luma.
     const bool hasOwnSpace =
         !IsPaletted(layer.format) || (table_.HasOlderKernels() && layer.Has(kLumaKey));
     entries_[count_] = {.kind = layer.layerNumber == kGraphicsRole

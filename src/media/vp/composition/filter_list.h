@@ -10,19 +10,20 @@
 
 namespace Media {
 
-// Of its pixels, or of the entries of its palette.
+// The colour space of the layer's pixels, or of its palette's entries.
 EColourSpace GetColourSpace(const VpSurface& layer);
 
 class CFilterList {
 public:
     explicit CFilterList(const VpRenderTable& table) : table_(table) {}
 
-    // Where the lowest layer leaves something free.
+    // To be called when the lowest layer leaves a part of the target free, which the kernel then
+    // fills first.
     void FillFirst() { fillsFirst_ = true; }
-    // From the bottom up. False for what no kernel can do.
+    // Adds the layers from the bottom up. False for a layer that no kernel can draw.
     bool Add(const VpSurface& layer);
     std::span<const MediaKernelLayer> Finish(const VpSurface& target);
-    // None without video.
+    // None when there is no video.
     EColourSpace GetVideoSpace() const;
 
 private:

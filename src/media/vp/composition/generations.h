@@ -24,7 +24,7 @@ struct VpRenderTable {
     uint32_t threadCount;
 };
 
-// Generation 7.5 gets that of 7. Null outside 5 to 7.5.
+// Generation 7.5 gets the table of 7. Null for generations outside 5 to 7.5.
 const VpRenderTable* VpFindRenderTable(const CMediaDevice& device);
 SKernelParameters GetKernelParameters(const VpRenderTable& table);
 

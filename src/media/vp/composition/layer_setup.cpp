@@ -33,7 +33,7 @@ CLayerSetup::CLayerSetup(const VpRenderTable& table, MediaPipelineRecord& pipeli
     samplers_.fill(GetDefaultSamplerState(table.generation));
     grid_.area = blt.target.destinationRect;
     grid_.blockHeight = GetKernelParameters(table).blockHeight;
-    // Where no layer is drawn, the fill takes the first one's place.
+    // Where no layer is drawn, the colour fill takes the first layer's place.
     grid_.layers[0] = grid_.area;
 }
 
@@ -65,7 +65,7 @@ bool CLayerSetup::SetupLayer(VpSurface& layer) {
 }
 
 bool CLayerSetup::Bind(VpSurface& layer) {
-    // It is loaded once the kernel's colour space is known.
+    // The palette is only reserved here. It is loaded once the kernel's colour space is known.
     if (layer.Has(kHasPalette) &&
         (layer.paletteSlot = pipeline_.LoadPalette({{layer.palette, layer.paletteCount}},
              EColourConversion::Copy, CSamplerTables::kReservePalette)) < 0)
@@ -81,7 +81,7 @@ bool CLayerSetup::Bind(VpSurface& layer) {
 bool CLayerSetup::SetupRenderTarget() {
     constants_.SetTarget(blt_.target.format);
     VpSurface target = blt_.target;
-    // The kernel writes blocks of words, which the end of the state cuts off.
+    // The kernel writes blocks of words, which the end of the surface state cuts off.
     target.flags = kRenderTarget | kWidthInWords;
     target.sourceRect = grid_.area;
     return VpBindSurfacePlanes(pipeline_.bindingTables, target, bindingTable_,
@@ -109,7 +109,7 @@ void CLayerSetup::SetSamplers(const VpSurface& layer) {
         std::as_writable_bytes(std::span(samplers_).subspan(kScalerSampler)).begin());
 }
 
-// Of two fields the sampler sees one.
+// Where the surface has two fields, the sampler sees one.
 void CLayerSetup::Place(const VpSurface& layer) {
     const RECT& source = layer.sourceRect;
     const RECT& destination = layer.destinationRect;
@@ -135,7 +135,7 @@ void CLayerSetup::Place(const VpSurface& layer) {
 }
 
 // A palette is converted into the space in which the kernel takes it, the background into the
-// target's.
+// target's space.
 bool CLayerSetup::SetColours(const SPreparedLayers& prepared) {
     if (const MediaCscEntry* conversion = prepared.FindConversion(0))
         constants_.coefficients = conversion->coefficients;

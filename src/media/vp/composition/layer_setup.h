@@ -22,17 +22,19 @@ struct SBufferPlacement {
 
 class CLayerSetup {
 public:
-    // In a pass that has begun. The target's rectangle lies in its surface, and is not empty.
+    // To be made in a pass that has begun. The target's rectangle lies in its surface, and is not
+    // empty.
     CLayerSetup(const VpRenderTable& table, MediaPipelineRecord& pipeline, const VpBltParams& blt,
         SBufferPlacement placement);
 
-    // From the bottom up; each outlives this. One that can't be seen is left out. False on failure.
+    // To be called for the layers from the bottom up; each must outlive this object. A layer that
+    // can't be seen is left out. False on failure.
     bool SetupLayer(VpSurface& layer);
     bool SetupRenderTarget();
     std::span<const MediaKernelLayer> BuildFilterList() { return filters_.Finish(blt_.target); }
-    // Null unless one is drawn through the adaptive scaler.
+    // The layer that is drawn through the adaptive scaler, or null.
     const VpSurface* GetScaledLayer() const { return scaled_; }
-    // `scaler` is for that layer.
+    // `scaler` is the table for the scaled layer.
     bool SetupKernelState(MediaKernelEntry& kernel, const AvsState* scaler);
 
     const SCompositionGrid& GetGrid() const { return grid_; }

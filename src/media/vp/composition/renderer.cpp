@@ -65,7 +65,7 @@ HRESULT CCompositionRenderer::Initialize() {
     if (const HRESULT result = pipeline_.Create(device, heap, {4, 32, 40}); result < 0)
         return result;
 
-    // The later generations go on without it.
+    // From generation 5.75 on the renderer works without the denoiser and deinterlacer, too.
     const HRESULT result = MediaHw_CreateDndiRenderer(device, *this, analysis_, dndi_);
     if (table_.generation == Dovr3D::kGeneration5)
         return result;
@@ -112,7 +112,7 @@ HRESULT CCompositionRenderer::Render(VpBltParams& blt) {
     return Compose(blt);
 }
 
-// Video that a pass refuses is composed as it came.
+// Video that the denoiser and deinterlacer refuses is composed as it came.
 void CCompositionRenderer::FilterVideo(VpSurface& video, const VpBltParams& blt) {
     EDeinterlaceMode& mode = state_.report.deinterlaceMode;
     VpSurface output;

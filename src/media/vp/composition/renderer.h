@@ -21,17 +21,18 @@ namespace Media {
 
 class CCompositionRenderer final : public CMediaObject, private IKernelSource {
 public:
-    // E_FAIL on a generation that it doesn't know; E_OUTOFMEMORY also without a sound kernel file.
+    // E_FAIL on an unknown generation; E_OUTOFMEMORY also without a sound kernel file.
     static HRESULT Create(VpProcessorState& state, SBufferPlacement placement,
         std::unique_ptr<CCompositionRenderer>& created);
 
-    // For the layers that ask for it, from the next blt on.
+    // These values hold from the next blt on, for the layers that ask for ProcAmp.
     void SetProcAmp(const MediaProcAmpParams& values);
     void ResetFrameHistory();
-    // The layers are changed into what is drawn. Whatever fails, the composition is not submitted.
+    // The layers are changed into what is drawn. After any failure the composition is not
+    // submitted.
     HRESULT Render(VpBltParams& blt);
 
-    // Null where the adapter has none.
+    // Null where the adapter runs no standalone kernels.
     CStandaloneRenderer* GetStandaloneRenderer() const { return standalone_.get(); }
     SClientAvsState* GetAvsState();
 

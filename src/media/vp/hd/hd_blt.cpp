@@ -15,7 +15,7 @@ namespace {
 
 using enum EMediaFormat;
 
-// The components of these numbers, from the highest byte down.
+// Packs the colour's components with these numbers, from the highest byte down.
 uint32_t Pack(const DXVAHD_COLOR& colour, std::initializer_list<uint32_t> order) {
     uint32_t packed = 0;
     for (const uint32_t component : order)
@@ -54,10 +54,11 @@ int64_t SHdStream::GetTime(int32_t framesAhead) const {
     return int64_t{data->InputFrameOrField} + framesAhead * (state->IsInterlaced() ? 2 : 1);
 }
 
-// Clients that don't count leave 0. Of interlaced video some count the frames, not the fields, so a
-// neighbour's number is only a guess.
+// The time is a frame number, and clients that don't count leave 0. For interlaced video some
+// clients count the frames, not the fields, so a neighbour's number is only a guess.
 SFrameName SHdStream::GetName(int32_t framesAhead) const {
-    // The next number may be the later field's, but not where there are only frames.
+    // A frame's later field may have the next number. Where there are only frames, the next number
+    // is another frame, so numbers are doubled to lie further apart.
     const int64_t time = GetTime(framesAhead) * (state->IsInterlaced() ? 1 : 2);
     if (framesAhead)
         return {GetNeighbour(framesAhead), time, false};

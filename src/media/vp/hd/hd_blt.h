@@ -18,23 +18,25 @@ constexpr ETransferMatrix GetTransferMatrix(DXVAHD_COLOR_SPACE space) {
     return space.Value & space.Matrix709 ? ETransferMatrix::Bt709 : ETransferMatrix::Bt601;
 }
 
-// One that is enabled.
+// A stream of the blt that is enabled.
 struct SHdStream {
     bool IsVideo() const;
-    // What else is drawn like video where there is none.
+    // Whether the stream is drawn like video where there is no video.
     bool IsGraphics() const;
     bool IsSecondField() const { return data->OutputIndex & 1; }
     bool HasExtendedGamut() const;
-    // There are no time stamps: fields are counted where there are any, and frames otherwise.
+    // DXVA-HD has no time stamps: fields are counted where there are any, and frames otherwise.
     int64_t GetTime(int32_t framesAhead = 0) const;
     int64_t GetTargetTime() const { return GetTime() + IsSecondField(); }
     SFrameName GetName(int32_t framesAhead = 0) const;
     ESampleFormat GetSampleFormat() const;
-    // The frame so many after this one, or before it. Not live where the stream has none.
+    // The frame so many after this one, or before it where the number is negative. Not live where
+    // the stream has none.
     MediaOsSurface GetNeighbour(int32_t framesAhead) const;
     float GetAlpha() const;
     std::optional<SLumaKey> GetLumaKey() const;
-    // The control panel's where they apply always, else its own. Nothing where they change nothing.
+    // The control panel's values where they apply always, else the stream's own. Nothing where they
+    // would change nothing.
     std::optional<MediaProcAmpParams> GetProcAmp(const MediaSettings& settings) const;
 
     uint32_t number = 0;
@@ -49,8 +51,8 @@ class CHdBlt {
 public:
     explicit CHdBlt(const SHdBltState& state) : state_(state) {}
 
-    // E_FAIL for a number of streams that can't be; E_INVALIDARG for what is no surface, and for
-    // an empty target rectangle.
+    // E_FAIL for an impossible number of streams; E_INVALIDARG for a stream or target that is no
+    // surface, and for an empty target rectangle.
     HRESULT Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& arguments,
         std::span<const SHdStreamState, kHdStreamStateCount> states);
 
@@ -58,10 +60,10 @@ public:
     const RECT& GetTargetRect() const { return targetRect_; }
     ETransferMatrix GetTargetMatrix() const { return GetTransferMatrix(state_.colourSpace); }
     std::span<const SHdStream> GetStreams() const { return {streams_.data(), streamCount_}; }
-    // The stream that is filtered: the first video, without any the first graphics. May be null.
+    // The stream that is filtered: the first video, or without any the first graphics. May be null.
     const SHdStream* FindPrimary() const;
-    // From the top byte: alpha, R, G, B. Opaque, whatever alpha it has: that is for a mode of
-    // filling the target's alpha that isn't offered.
+    // The background's colour, from the top byte: alpha, R, G, B. It is opaque, whatever alpha the
+    // client has set: that is for a mode of filling the target's alpha that isn't offered.
     uint32_t GetBackground() const;
 
 private:

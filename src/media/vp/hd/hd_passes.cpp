@@ -55,7 +55,7 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
     return video;
 }
 
-// The constants of a composition have room for one luma key, and for no alpha of what lies lowest.
+// A composition's constants have room for one luma key, and for no alpha of the lowest layer.
 bool CHdPasses::FitsConstants(const SHdStream& stream, const RECT& area) const {
     const auto isDrawn = [&](const SHdStream& drawn) {
         return drawn.GetAlpha() > 0 && !IsEmpty(drawn.sourceRect) &&
@@ -75,7 +75,7 @@ bool CHdPasses::FitsConstants(const SHdStream& stream, const RECT& area) const {
     return !isLowest || stream.GetAlpha() >= 1;
 }
 
-// Nothing when the pass is full.
+// Answers nothing when the pass is full.
 std::optional<ELayerRole> CHdPasses::ChooseRole(const SHdStream& stream, VpBltParams& pass) const {
     const EMediaFormat format = stream.surface.format;
     if (!FitsConstants(stream, pass.target.destinationRect))

@@ -1,5 +1,5 @@
 // Deals the streams of a DXVA-HD blt out to as many compositions as they need. A pass has one place
-// for each role; each after the first begins with what the target holds by then.
+// for each role; each pass after the first begins with what the target holds by then.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +16,8 @@ public:
 
     // There is one pass even without streams.
     bool IsDone() const { return hasBegun_ && next_ == blt_.GetStreams().size(); }
-    // In place of the one before, as its renderer has left it. Answers the stream that is its
-    // video, or null.
+    // Builds the next pass in place of the one before, which `pass` still holds as its renderer has
+    // left it. Answers the stream that is the pass's video, or null.
     const SHdStream* BuildNext(VpBltParams& pass);
 
 private:

@@ -9,7 +9,7 @@ namespace Media {
 
 namespace {
 
-// Of the mode report's state: what has been seen so far.
+// Bits of the mode report's xvYCC state: what has been seen so far.
 constexpr uint32_t kXvyccOutput = 1;
 constexpr uint32_t kXvyccInput = 2;
 

@@ -1,5 +1,5 @@
-// What stands behind the runtime's handle of a DXVA-HD video processor. It owns the state that was
-// set, and a hardware context or, where it gets none, a composition renderer.
+// What stands behind the runtime's handle of a DXVA-HD video processor. It owns the state that the
+// runtime has set, and a hardware context or, where it gets none, a composition renderer.
 #pragma once
 
 #include <array>
@@ -28,7 +28,7 @@ public:
     const SHdBltState& GetBltState() const { return blt_; }
     const SHdStreamState& GetStreamState(uint32_t stream) const { return streams_[stream]; }
 
-    // Passes that were composed before a failure stay.
+    // After a failure, passes that were composed before it stay in the target.
     HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments);
 
 private:

@@ -53,7 +53,7 @@ CHdRenderParams::CHdRenderParams(
     }
 }
 
-// The control panel comes first; the stream's own filters hold where it has nothing to say.
+// The control panel's settings come first; the stream's own filters hold where those say nothing.
 void CHdRenderParams::SetFilters(const SHdStream& stream, VpLayer& layer) const {
     const CMediaDevice& device = state_.device;
     const MediaSettings& settings = state_.settings.Get();
@@ -79,7 +79,7 @@ void CHdRenderParams::SetFilters(const SHdStream& stream, VpLayer& layer) const 
             .outputsOneField = own.GetRate() == EHdOutputRate::Half});
 }
 
-// The frame-rate converter looks ahead, the deinterlacer back.
+// The frame-rate converter looks at frames ahead, the deinterlacer at the one before.
 void CHdRenderParams::SetReferences(const SHdStream& stream, VpLayer& layer) {
     if (stream.GetNeighbour(-1).IsLive())
         layer.names.before = stream.GetName(-1);

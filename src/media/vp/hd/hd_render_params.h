@@ -8,10 +8,10 @@
 
 namespace Media {
 
-// Owns the chain of references; the palettes stay in the streams' states.
+// This object owns the chain of references; the palettes stay in the streams' states.
 class CHdRenderParams {
 public:
-    // A display that knows its own gamut needs none compressed.
+    // `compressesGamut` is false for a display that knows its own gamut.
     CHdRenderParams(const VpProcessorState& state, const CHdBlt& blt, bool compressesGamut);
     CHdRenderParams(const CHdRenderParams&) = delete;
 

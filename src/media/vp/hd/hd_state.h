@@ -16,18 +16,18 @@ inline constexpr D3DDDI_DXVAHD_CUSTOM_RATE_DATA kHdCustomRates[] = {
 
 enum class EHdFrameFormat : uint32_t { Progressive, TopFieldFirst, BottomFieldFirst };
 enum class EHdOutputRate : uint32_t { Normal, Half, Custom };
-// In the order of their states.
+// The filters in the order of their stream states.
 enum class EHdFilter { Brightness, Contrast, Hue, Saturation, Noise, Edges, Anamorphic, Count };
 
-// By EHdFilter. A filter is set in steps of the multiplier.
+// The range of each EHdFilter. A filter is set in steps of the multiplier.
 inline constexpr D3DDDI_DXVAHD_FILTER_RANGE_DATA kHdFilterRanges[] = {{-1000, 1000, 0, 0.1f},
     {0, 1000, 100, 0.01f}, {-1800, 1800, 0, 0.1f}, {0, 1000, 100, 0.01f}, {0, 1, 0, 1},
     {0, 64, 0, 1}};
 
 bool IsHdProcessorGuid(const GUID& guid);
 
-// Each `Set` stores nothing of data that is too short. A rate or GUID that is unknown is stored,
-// and then refused.
+// Neither `Set` stores anything of data that is too short. An unknown rate or GUID is stored, and
+// then refused.
 
 struct SHdStreamState {
     HRESULT Set(DXVAHD_STREAM_STATE state, std::span<const uint8_t> data);
@@ -40,7 +40,7 @@ struct SHdStreamState {
     const DXVAHD_STREAM_STATE_FILTER_DATA& GetFilter(EHdFilter filter) const {
         return filters[size_t(filter)];
     }
-    // Of a filter that has a range; the default of one that is off.
+    // The level of a filter that has a range; the default when the filter is off.
     int32_t GetLevel(EHdFilter filter) const {
         return GetFilter(filter).Enable ? GetFilter(filter).Level
                                         : kHdFilterRanges[size_t(filter)].Default;
@@ -66,7 +66,7 @@ struct SHdBltState {
     HRESULT Set(DXVAHD_BLT_STATE state, std::span<const uint8_t> data);
 
     DXVAHD_BLT_STATE_TARGET_RECT_DATA target{};
-    // Opaque black until it is set.
+    // The background is opaque black until it is set.
     DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA background{FALSE, {{0, 0, 0, 1}}};
     DXVAHD_COLOR_SPACE colourSpace{};
     std::array<uint32_t, kHdStreamStateCount> alphaFillModes{};

@@ -12,7 +12,7 @@ using Layout = V6HDL::Vorn5::MediaDescriptor;
 
 constexpr uint32_t kInstructionSize = 16;
 constexpr uint32_t kRecipeKernel = CKernelTable::kPackedKernelCount - 1;
-// Where generation 6 and later look for it.
+// Where descriptors have the constants' length from generation 6 on.
 constexpr Field<> kLaterConstantLength{4, 31, 16};
 
 template <class Value>
@@ -59,7 +59,7 @@ bool CodecHal_ApplyVpKernelPatches(
 bool CPassKernelLoader::Open(
     EKernelTableIndex index, const VpKernelList& kernels, uint32_t jumpScale) {
     jumpScale_ = jumpScale;
-    // Generation 7.5 jumps by bytes. Its pieces are older, and count half instructions.
+    // Generation 7.5 jumps by bytes. Its pieces are older, and count jumps in half instructions.
     jumpUnit_ = index == EKernelTableIndex::Vorn7_5 ? kInstructionSize / 2 : 1;
     return wholeKernels_.Open(index, EKernelTableKind::Plain) &&
            pieces_.Open(index, EKernelTableKind::Packed) &&
@@ -98,7 +98,8 @@ uint32_t CPassKernelLoader::LoadAssembled(
     return 0;
 }
 
-// A piece before one without patches closes a loop, and so does the last: their patches jump back.
+// A loop ends with the piece before one without patches, and with the last piece: their patches
+// jump back.
 uint32_t CPassKernelLoader::CopyPieces(
     const VpKernelRecipe& recipe, std::span<uint8_t> code) const {
     const auto end = std::ranges::find_if(recipe.pieces, [](auto piece) { return piece.code < 0; });

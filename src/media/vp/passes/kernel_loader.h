@@ -11,14 +11,15 @@
 
 namespace Media {
 
-// The last kernel of the packed table is a row of these.
+// Tells how a kernel is linked from pieces. The last kernel of the packed table is a row of these
+// records.
 struct VpKernelRecipe {
-    // In place of a list of patches.
+    // Values that stand in place of a list of patches.
     static constexpr uint32_t kEndsBlock = 0; // the next piece begins a loop
     static constexpr uint32_t kNoPatches = 1;
 
     struct SPiece {
-        int32_t code = -1; // negative behind the last
+        int32_t code = -1; // negative behind the last piece
         uint32_t patches = kEndsBlock;
     };
 
@@ -37,8 +38,9 @@ static_assert(sizeof(VpKernelPatch) == 12);
 // Each piece ends with so many bytes that are no code, and so does a linked kernel.
 inline constexpr uint32_t kKernelTrailerSize = 128;
 
-// With a jump, each patch gets a whole word: the distance back, -(value + jump), in units of so
-// many of the GPU's. False for a field outside the code or across two words.
+// Without a jump, a patch sets some bits. With a jump, it gets a whole word: the distance back,
+// -(value + jump), times `unit`, which the GPU counts in. False for a field outside the code or
+// across two words.
 bool CodecHal_ApplyVpKernelPatches(
     std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump, uint32_t unit = 1);
 
@@ -47,7 +49,7 @@ public:
     // False when a table is missing or refused, or lacks a whole kernel of the list.
     bool Open(EKernelTableIndex index, const VpKernelList& kernels, uint32_t jumpScale);
 
-    // The bytes that it has written, or 0. Fills the slot's descriptors.
+    // Answers how many bytes it has written, or 0. Fills the slot's descriptors.
     uint32_t LoadVpKernel(
         const VpKernelEntry& kernel, VpSlotStateBuffer& slot, std::span<uint8_t> code) const;
 

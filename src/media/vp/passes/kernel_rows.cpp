@@ -13,7 +13,8 @@ namespace {
 using enum EKernelGroup;
 using Names = std::initializer_list<std::string_view>;
 
-// A name tells source, work, options and target. A part like this makes the row one without kernel.
+// A kernel's name tells source, work, options and target. With this in place of a part the row has
+// no kernel.
 constexpr std::string_view kMissing = "-";
 
 constexpr std::string_view kSources[] = {"PA", "PL3", "NV12", "NV11", "P208"};
@@ -46,7 +47,7 @@ private:
         return {"", "Blending", If(!IsVorn4() && !IsVorn6(), "AYUVBlending")};
     }
 
-    // Until the next one, rows are copies of what this answers.
+    // Sets the model that rows are copied from, until the next Begin.
     constexpr VpKernelEntry& Begin(EKernelGroup group, bool readsBlocks) {
         return model_ = {.group = group, .readsBlocks = readsBlocks, .lastThread = lastThread_};
     }
@@ -168,7 +169,7 @@ private:
             Add({"PL3", work, "PL3"});
     }
 
-    // Where there is no kernel that only copies, the bilinear one picks single samples.
+    // Where there is no kernel that only copies, the bilinear kernel picks single samples.
     constexpr void AddSampledCopy(std::string_view name) {
         VpKernelEntry& row = Add({name});
         row.impliedFlags = RenderFlag::kBilinear | RenderFlag::kPointSampling;

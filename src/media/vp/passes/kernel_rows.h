@@ -42,13 +42,14 @@ struct VpKernelEntry {
 
     uint16_t id = 0xFFFF;
     EKernelGroup group = EKernelGroup::None;
-    uint32_t impliedFlags = 0; // that every pass with this kernel has
+    uint32_t impliedFlags = 0; // flags that every pass with this kernel has
     // A whole kernel is found by its number in the plain table, an assembled one by its name.
     EKernelLoader loader = EKernelLoader::Assembled;
     int32_t fileIndex = -1;
     char name[64] = "INVALID_KERNEL";
 
-    // Otherwise it samples, and the widths of its sources count in pixels.
+    // Whether the kernel reads blocks. Otherwise it samples, and the widths of its sources count in
+    // pixels.
     bool readsBlocks = false;
     uint32_t registerBlocks = 3;
     uint32_t constantRegisters = 4;
@@ -57,10 +58,10 @@ struct VpKernelEntry {
 
     int32_t blockWidth = 16;
     int32_t blockHeight = 8;
-    // Of one media object.
+    // How many blocks one media object has.
     int32_t blocksAcross = 1;
     int32_t blocksDown = 1;
-    // In media objects.
+    // The size of a band, in media objects.
     int32_t bandWidth = kWholeRectangle;
     int32_t bandHeight = kWholeRectangle;
 };
@@ -68,7 +69,7 @@ struct VpKernelEntry {
 struct VpKernelList {
     explicit VpKernelList(std::span<const VpKernelEntry> entries = {});
 
-    // 0, which is no kernel's row, when the list lacks the group.
+    // Answers 0, which is no kernel's row, when the list lacks the group.
     int32_t GetFirstRow(EKernelGroup group) const { return firstRows[uint32_t(group)]; }
     // Null for a row that has no kernel.
     const VpKernelEntry* Find(int32_t row) const {

@@ -10,10 +10,10 @@ namespace {
 using namespace RenderFlag;
 using enum EMediaFormat;
 
-// Keeps every sum that it is part of negative.
+// An offset that no kernel has: it keeps every sum of offsets that it is part of negative.
 constexpr int32_t kNoKernel = -1000;
 
-// Chooses a group, and counts the rows in it up to the kernel.
+// Chooses a group of kernels, and counts the rows in it up to the kernel.
 class CSelector {
 public:
     CSelector(const VpKernelList& kernels, const VpPassRequest& request, bool scalesIntoNv12)
@@ -64,7 +64,7 @@ private:
             return SelectPolyphase();
         if (Has(kHighQuality))
             return SelectHighQuality();
-        // Only the bilinear kernels can do these, so they run even where nothing is scaled.
+        // Only the bilinear kernels can do this work, so they run even where nothing is scaled.
         if (!Has(kBilinear | kConstriction) && Has(kOneField | kAnyBlend | kAnyProcAmp)) {
             flags_ |= kBilinear;
             if ((IsPackedYuv(source_) || IsRgb32(source_)) && !Has(kOneField))
@@ -75,7 +75,7 @@ private:
         SelectConversion();
     }
 
-    // ---- What the groups count alike
+    // ---- Steps that several groups count alike
 
     void Take(EKernelGroup which, uint32_t flags, int32_t first = 0) {
         group = which;
@@ -95,7 +95,7 @@ private:
         return CountSampledSource();
     }
 
-    // The sampler reads all formats of two planes alike.
+    // How many sources come before this one. The sampler reads all formats of two planes alike.
     int32_t CountSampledSource() const {
         return IsPackedYuv(source_)      ? 0
                : HasThreePlanes(source_) ? 1
@@ -125,7 +125,7 @@ private:
             output = AnyPackedYuv;
     }
 
-    // ---- The groups
+    // ---- The selection within each group
 
     void SelectFill() {
         Take(EKernelGroup::Fill, kFill, output == NV12 ? 1 : CountTarget(0, 2, 3));
@@ -256,7 +256,7 @@ private:
     const bool scalesIntoNv12_;
 };
 
-// The formats of two planes differ in more than the order of their bytes.
+// Formats of two planes differ in more than the order of their bytes, so they must be the same.
 bool CanWrite(EMediaFormat output, EMediaFormat target) {
     return HasTwoPlanes(output) ? output == target : MediaHw_IsSameFormatGroup(output, target);
 }
@@ -286,7 +286,7 @@ bool MediaHw_SanitizeRenderFlags(VpPassRequest& request) {
             return true;
         flags = (flags & ~kHighQuality) | kBilinear;
     }
-    // A scaler that sharpens also scales.
+    // A scaler that sharpens also scales, so the bilinear kernel isn't needed.
     if (request.Has(kAnyPolyphase) || (request.Has(kAdaptiveScaler) && !request.Has(kOneField)))
         flags &= ~kBilinear;
     return true;
@@ -325,7 +325,7 @@ SPassChain MediaHw_SelectRenderKernelChain(
         ++chain.count;
         if (pass.Has(kLastPass))
             return chain;
-        // The second field needs all that the first has got.
+        // The second field needs all the work that the first has got.
         request.flags =
             pass.Has(kFirstOfFields) ? request.flags & ~kFirstOfFields : pass.remainingFlags;
         if (!pass.Has(kFirstOfFields) &&

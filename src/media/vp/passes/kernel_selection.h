@@ -1,5 +1,5 @@
-// Which kernels do what a request asks. Each does a part of it, and leaves the rest and a surface
-// in a format of its choosing to the next.
+// Chooses the kernels that do what a request asks. Each kernel does a part of it, and leaves the
+// rest, and a surface in a format of its choosing, to the next.
 #pragma once
 
 #include <array>
@@ -11,12 +11,12 @@
 namespace Media {
 
 struct SSelectionOptions {
-    // Worth a coarser result: the bilinear kernel writes NV12 itself.
+    // The bilinear kernel writes NV12 itself, which saves a pass and gives a coarser result.
     bool scalesIntoNv12 = false;
-    // The deinterlacer's two frames must lie alike, so it writes into no target that lies
+    // The deinterlacer's two frames must lie alike in memory, so it writes into no target that lies
     // otherwise, or that shows the second.
     bool deinterlacesAside = false;
-    // The deinterlacer only measures, and the pass behind it reads what it has read.
+    // The deinterlacer only measures, and the pass behind it reads the same source.
     bool ignoresDeinterlacedFrame = false;
 };
 
@@ -27,7 +27,7 @@ struct SPassChain {
 
 // Drops flags that can't apply. False for formats between which no kernel converts.
 bool MediaHw_SanitizeRenderFlags(VpPassRequest& request);
-// For the first pass. False when the list has no kernel for it.
+// Chooses the kernel of the first pass. False when the list has no kernel for it.
 bool MediaHw_SelectRenderKernel(
     const VpKernelList& kernels, VpPassRequest& pass, const SSelectionOptions& options = {});
 // Empty when a kernel is missing or four passes don't suffice.

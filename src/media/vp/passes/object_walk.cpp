@@ -28,7 +28,7 @@ void CoverTarget(Axis& axis, int32_t band, int32_t phase, bool masksPixels) {
 
 } // namespace
 
-// In the source and in the subpicture.
+// The position in the source and in the subpicture.
 struct CObjectWalk::SCursor {
     float source;
     float picture;
@@ -81,7 +81,7 @@ CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
         walk_.stretchScale = float(GetWidth(pass.source.rect)) / sampling.sourceSize.width;
 }
 
-// The first block may begin with its group of pixels, which is before its position.
+// The first block may begin with its group of pixels, which lies before the block's position.
 CObjectWalk::SSpan CObjectWalk::GetSpan(
     const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin, int32_t phase) {
     SSpan span;

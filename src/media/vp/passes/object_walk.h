@@ -51,10 +51,10 @@ private:
         int32_t bandSize = 0;
         uint32_t firstMask = 0;
         uint32_t lastMask = 0;
-        int32_t lastBlock = 0; // where the whole ones end
+        int32_t lastBlock = 0; // where the whole blocks end
         float origin = 0;
         float step = 0;
-        // Empty without a subpicture.
+        // The subpicture's range is empty without a subpicture.
         int32_t pictureBegin = 0;
         int32_t pictureEnd = 0;
         float pictureOrigin = 0;
@@ -66,7 +66,7 @@ private:
         SAxis columns;
         SAxis rows;
         uint32_t flags = 0;
-        // By which the first block of a row is narrower.
+        // How many pixels the first block of a row is narrower.
         int32_t firstBlockPhase = 0;
         SNonLinearStretch stretch;
         float stretchScale = 0; // 0 where the step is even

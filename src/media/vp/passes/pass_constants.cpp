@@ -20,7 +20,7 @@ constexpr SPlace<int16_t> kSourceOffsetX{0x54};
 constexpr SPlace<int16_t> kSourceOffsetY{0x56};
 constexpr SPlace<uint32_t> kFillColour{0x58};
 
-// Scaling.
+// For scaling.
 constexpr SPlace<float> kStepY{0x18};
 constexpr SPlace<uint16_t> kSourceWidth{0x24};
 constexpr SPlace<uint16_t> kSourceHeight{0x26};
@@ -54,12 +54,12 @@ constexpr SPlace<float> kInverseTemporalRange{0x1C};
 constexpr SPlace<uint16_t> kDetailStrength{0x18};
 constexpr SPlace<std::array<uint8_t, 3>> kDetailTuning{0x24};
 
-// The motion-adaptive deinterlacer.
+// For the motion-adaptive deinterlacer.
 constexpr SPlace<std::array<uint8_t, 8>> kMotionTuning{0x14};
 constexpr SPlace<uint8_t> kSecondFieldMark{0x1B};
 constexpr SPlace<std::array<uint8_t, 2>> kHistoryWeights{0x68};
 
-// The fast one.
+// For the fast deinterlacer.
 constexpr SPlace<uint16_t> kLastBlockRow{0x00};
 constexpr SPlace<uint16_t> kLastBlockColumn{0x02};
 constexpr SPlace<std::array<uint8_t, 6>> kFieldMessages{0x44};
@@ -102,7 +102,7 @@ void WriteColours(VpKernelConstants& constants, const SPassStateInputs& inputs) 
 void WriteDenoise(VpKernelConstants& constants, const SPassStateInputs& inputs) {
     SDenoiseParameters noise = inputs.noise;
     const bool isFaint = noise.temporalDifference == 0;
-    // Unlike the sampler, the kernel has a switch for this.
+    // A difference of 0 is not for the kernel. Unlike the sampler, it has a switch for faint noise.
     if (isFaint) {
         noise.lowTemporalDifference = SDenoiseParameters().lowTemporalDifference;
         noise.temporalDifference = SDenoiseParameters().temporalDifference;
@@ -148,7 +148,7 @@ void WriteScaling(
     }
 }
 
-// These two have a second block of constants, for the second field of a frame.
+// The next two deinterlacers have a second block of constants, for the second field of a frame.
 
 void WriteFastDeinterlace(VpPassState& state, const VpPassParams& pass) {
     constexpr uint8_t kFirstFieldBit = 0x40;

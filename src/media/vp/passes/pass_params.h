@@ -29,9 +29,10 @@ struct VpPassParams {
     SFieldChoice field{};
     // The neighbour in time that the denoiser or the deinterlacer compares with.
     VpPassSurface reference{};
-    // Where the deinterlacer also denoises: the frame without its noise.
+    // The frame without its noise, where the deinterlacer also denoises.
     VpPassSurface denoised{};
-    // Behind the fast deinterlacer, which leaves chroma alone: the frame that has it, in one field.
+    // The frame that has the chroma, in one field, behind the fast deinterlacer, which leaves
+    // chroma alone.
     VpPassSurface chromaSource{};
     bool isChromaInBottomField = false;
 

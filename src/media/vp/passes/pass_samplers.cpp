@@ -39,7 +39,7 @@ SamplerState MakeUnusedSampler(uint32_t generation) {
     return state;
 }
 
-// The second and third set weave the fields of a film.
+// The second and the third set of samplers weave the fields of a film.
 void WriteDndi(VpPassState& state, const SPassStateInputs& inputs) {
     const VpPassParams& pass = inputs.pass;
     const VpPassContext& context = inputs.context;

@@ -15,7 +15,7 @@ struct SPassStateInputs {
     const VpPassContext& context;
     const VpPassParams& pass;
     const SSampling& sampling;
-    // Of the noise that was measured or the strength that was chosen.
+    // The denoiser's parameters for the noise that was measured or the strength that was chosen.
     const SDenoiseParameters& noise;
     const SToneCurve& curve;
 };

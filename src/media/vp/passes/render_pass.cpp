@@ -19,7 +19,7 @@ using namespace RenderFlag;
 
 constexpr float kStrongestDenoise = 64;
 constexpr uint32_t kNoiseLimit = 400;
-// One codec's large frames are cleaner than the rest.
+// Large frames of one codec are cleaner than the rest, and count as noisy sooner.
 constexpr uint32_t kCleanDecodeKind = 2;
 constexpr uint32_t kCleanNoiseLimit = 275;
 constexpr uint8_t kUnmeasuredBlock = 0xFF;
@@ -37,7 +37,7 @@ bool AreSurfacesFit(const VpPassParams& pass) {
                                         !IsEmpty(pass.subpicture->destination)));
 }
 
-// The second register is for the stretch and for the enhancement unit.
+// The second register of constants is for the stretch and for the enhancement unit.
 bool LeavesRegisterUnused(const VpPassParams& pass) {
     return pass.Has(kAdaptiveScaler) && !pass.stretch && !pass.Has(kEnhancementUnit);
 }
@@ -51,7 +51,8 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
         pass.request.flags &= ~kAnyBlend;
     if (!kernel || !AreSurfacesFit(pass))
         return E_FAIL;
-    // The fast deinterlacer has made both frames for the blt before.
+    // For a repeated frame there is nothing to do: the fast deinterlacer has made both frames for
+    // the blt before.
     if (IsEmpty(pass.target.rect) || (pass.Has(kFastDeinterlace) && context_.modes.isRepeatedFrame))
         return S_OK;
 

@@ -17,7 +17,8 @@ class CRenderPass {
 public:
     explicit CRenderPass(VpPassContext& context) : context_(context) {}
 
-    // S_OK also where there is nothing to draw. E_FAIL for surfaces that don't fit the request.
+    // Answers S_OK also where there is nothing to draw, and E_FAIL for surfaces that don't fit the
+    // request.
     HRESULT VpRenderPass(VpPassParams pass);
 
 private:

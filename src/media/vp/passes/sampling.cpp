@@ -6,7 +6,7 @@ namespace {
 
 using namespace RenderFlag;
 
-// Keeps a position that is whole from being rounded into the pixel before.
+// Keeps a whole position from being rounded into the pixel before.
 constexpr float kNudge = 1.0f / 64;
 
 // The rows of a field lie a quarter of their distance beside those of a frame of that height.
@@ -58,7 +58,7 @@ SSamplingGrid PlaceInPixels(const VpPassParams& pass, float phase) {
     return grid;
 }
 
-// The origin is that of the block in which the subpicture begins.
+// Answers where the subpicture is sampled for the block in which it begins.
 SSamplingGrid PlaceSubpicture(
     const VpPassParams& pass, const VpKernelEntry& kernel, int32_t phase) {
     const VpSubpicture& picture = *pass.subpicture;

@@ -9,8 +9,8 @@
 
 namespace Media {
 
-// Of the first pixel, and from one to the next: in fractions of the surface for the samplers, in
-// pixels for the kernels that filter by themselves.
+// The position of the first pixel, and the step from one pixel to the next: in fractions of the
+// surface for the samplers, in pixels for the kernels that filter by themselves.
 struct SSamplingGrid {
     float originX = 0;
     float originY = 0;
@@ -21,18 +21,20 @@ struct SSamplingGrid {
 struct SSampling {
     SSamplingGrid source;
     SSamplingGrid subpicture;
-    // Up to the end of its rectangle, in whole samples of chroma; of one field where one is read.
+    // The source up to the end of its rectangle, in whole samples of chroma; the size of one field
+    // where one is read.
     SExtent sourceSize;
     // How far the target begins behind the start of a group of pixels that are written together.
     int32_t phase = 0;
-    // Without a centre where the pass scales evenly.
+    // The stretch has no centre where the pass scales evenly.
     SNonLinearStretch stretch;
 };
 
-// The pixels that the kernels write together.
+// How many pixels the kernels write together.
 int32_t GetWriteGrouping(EMediaFormat target);
 
-// No rectangle is empty. With `compensatesPhase` the first block begins with the group.
+// No rectangle may be empty. With `compensatesPhase` the first block begins with the group of
+// pixels that are written together.
 SSampling VpComputeSampling(
     const VpPassParams& pass, const VpKernelEntry& kernel, bool compensatesPhase);
 

@@ -83,7 +83,7 @@ private:
         SViews views = GetPlainViews();
         block_.BindSource(kSourceEntry, source, views.luma);
         if (IsPackedYuv(source.format) && pass_.Has(kAnyPolyphase)) {
-            // The kernel reads luma in blocks, and samples chroma.
+            // The kernel reads luma in blocks, and samples the chroma.
             views.chroma.hardwareFormat = views.luma.hardwareFormat;
             block_.BindSource(kSourceEntry + 1, source, views.chroma);
         } else if (pass_.chromaSource.IsLive()) {
@@ -118,7 +118,7 @@ private:
                                                         : &VpBindingBlock::BindAvsSource;
         (block_.*bind)(kDndiSourceEntry, pass_.source, {*format});
         (block_.*bind)(kDndiReferenceEntry, pass_.reference, {*format});
-        // The denoiser leaves chroma to the kernel.
+        // The sampler's denoiser leaves chroma to the kernel.
         if (pass_.Has(kSamplerDenoise))
             block_.BindSourceChroma(kSourceEntry + 1, pass_.source, GetPlainViews().chroma);
         block_.BindAvsSource(
@@ -144,7 +144,8 @@ private:
             BindUpdated(kFastMotionEntry, own_.fastMotion, {kPlaneHardwareFormat, 4});
     }
 
-    // The kernel writes it too, and whoever reads it next must wait for that.
+    // For a surface that the kernel reads and also writes: whoever reads it next must wait for
+    // that.
     void BindUpdated(uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view) {
         block_.BindTarget(entry, surface, view);
     }

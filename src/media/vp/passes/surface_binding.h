@@ -11,17 +11,17 @@
 
 namespace Media {
 
-// The planes of a surface follow each other.
+// Entries of the binding table. The planes of a surface follow each other.
 enum EPassEntry : uint32_t {
     kSubpictureEntry = 0,
     kSourceEntry = 1,
     kReferenceEntry = 4,
-    // Of the sampler that denoises and deinterlaces.
+    // For the sampler that denoises and deinterlaces.
     kDndiSourceEntry = kOlderDndiEntries.current,
     kDndiReferenceEntry = kOlderDndiEntries.previous,
     kDndiHistoryEntry = kOlderDndiEntries.history,
     kNewHistoryEntry = kOlderDndiEntries.newHistory,
-    // Where that denoises, too.
+    // The sampler's denoiser writes into the target, too.
     kTargetEntry = kOlderDndiEntries.denoised,
     kFirstFrameEntry = kOlderDndiEntries.firstField,
     kSecondFrameEntry = kOlderDndiEntries.secondField,

@@ -1,5 +1,6 @@
 // What plug-ins and standalone kernels have in common: a package that is read with care, surfaces
-// of the client's own, taps for the scaler, and messages that tell the client why not.
+// of the client's own, taps for the scaler, and messages that tell the client the reason of a
+// failure.
 #pragma once
 
 #include <cstdarg>
@@ -15,7 +16,7 @@
 
 namespace Media {
 
-// Zero-fills the buffer, and cuts what doesn't fit.
+// Writes the text into the buffer, which it fills up with zeros. A text that doesn't fit is cut.
 void MediaOs_FormatString(std::span<char> buffer, const char* format, va_list arguments);
 
 // Reads a package. What lies outside it is empty or zero, and makes the reader unsound for good.
@@ -61,7 +62,7 @@ public:
         MediaOs_FreeMemory(this->data());
     }
 
-    // Once. False when memory ran out.
+    // To be called once. False when memory ran out.
     bool Allocate(uint32_t count) {
         if (void* block = count ? MediaOs_AllocMemory(uint64_t{count} * sizeof(Object)) : nullptr) {
             std::span<Object>::operator=({static_cast<Object*>(block), count});
@@ -73,7 +74,7 @@ public:
 
 // Invalid for a format that clients' surfaces can't have.
 EMediaFormat GetMediaFormat(DpiSurfaceFormat format);
-// Without padding; more than any initial data has when it is beyond 32 bits.
+// The surface's size without padding. No initial data is as large as a size beyond 32 bits.
 uint64_t GetPackedSize(const DpiSurfaceDesc& surface);
 HRESULT CreateClientSurface(
     CMediaDevice& device, const DpiSurfaceDesc& description, COwnedSurface& surface);
@@ -83,7 +84,7 @@ inline constexpr uint32_t kLumaCoefficientBytes = 2 * sizeof(SScalerTaps::luma);
 inline constexpr uint32_t kChromaCoefficientBytes = 2 * sizeof(SScalerTaps::chroma);
 static_assert(kLumaCoefficientBytes == 1088 && kChromaCoefficientBytes == 544);
 
-// From an argument of luma or chroma coefficients whose size has been checked.
+// Copies an argument of luma or chroma coefficients whose size has been checked.
 void CopyCoefficients(const DpiArg& argument, SScalerTaps& horizontal, SScalerTaps& vertical);
 
 } // namespace Media

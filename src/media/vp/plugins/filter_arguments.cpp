@@ -19,7 +19,7 @@ public:
         : filter_(filter), argument_(argument), position_(position), resources_(resources),
           status_(status) {}
 
-    // The first set-up's buffers are looked at before any argument is taken.
+    // Buffers are checked before the first set-up takes any argument.
     HRESULT CheckBuffer() const {
         if (argument_.type != DpiType::Buffer || !argument_.buffer)
             return S_OK;

@@ -1,5 +1,5 @@
-// Checks the arguments that a plug-in gives a filter, and keeps them. The first that is wrong ends
-// it, with a message; those before it have been taken.
+// Checks the arguments that a plug-in gives a filter, and keeps them. The first wrong argument ends
+// this, with a message; the arguments before it have been taken.
 #pragma once
 
 #include <span>

@@ -16,7 +16,7 @@ struct SPackagedRange {
 struct SPackagedFilter {
     uint32_t id;
     uint32_t chain;
-    uint32_t blockWidth; // both in their low halves
+    uint32_t blockWidth; // width and height are in the low halves
     uint32_t blockHeight;
     uint32_t unread;
     SPackagedRange name;
@@ -30,7 +30,7 @@ static_assert(sizeof(SPackagedFilter) == 60);
 
 struct SPackagedKernel {
     uint32_t unread[2];
-    uint32_t offset; // from the filter's code
+    uint32_t offset; // counts from the filter's code
     uint32_t size;
     uint32_t inputFormat;
     uint32_t outputFormat;
@@ -43,9 +43,10 @@ EMediaFormat GetKernelFormat(uint32_t code) {
     return code < std::size(kFormats) ? kFormats[code] : Invalid;
 }
 
-// Its functions are false when memory ran out. A package that lies leaves the reader unsound.
+// The parser's functions are false when memory ran out. A package with wrong offsets or sizes
+// leaves the reader unsound.
 struct SParser {
-    // The count, or 0 when the table doesn't lie inside the package.
+    // Answers the table's count, or 0 when the table doesn't lie inside the package.
     uint32_t Open(SPackagedRange table, uint32_t entryBytes) {
         if (table.count)
             reader.GetBytes(table.offset, uint64_t{table.count} * entryBytes);
@@ -99,7 +100,8 @@ struct SParser {
             return true;
         filter.threadBytes = (bytes + 3) & ~3u;
 
-        // A list of surfaces has two words for each one of its slot.
+        // A list of surfaces takes two words for each word of its slot, so each slot gets twice its
+        // size.
         if (!filter.storage.Allocate(2 * bytes))
             return false;
         uint8_t* next = filter.storage.data();

@@ -22,15 +22,16 @@ inline constexpr uint32_t kCfbMajorVersions[] = {5, 4};
 
 struct VpPluginArgSlot {
     enum class EKind : uint32_t { General, Sampler, Surface };
-    // By blocks, through a sampler, or both, with the sampler's states behind the others.
+    // How the kernel reaches a surface: by blocks, through a sampler, or both, with the sampler's
+    // states behind the others.
     enum class EAccess : uint32_t { Blocks, Sampled, Both, Unspecified };
 
     EKind kind = EKind::General;
-    uint32_t size = 0; // both in the data of a thread
+    uint32_t size = 0; // size and offset are in the data of a thread
     uint32_t offset = 0;
     EAccess access = EAccess::Unspecified;
 
-    // As the plug-in has set it; a buffer's bytes are in `storage`.
+    // The argument as the plug-in has set it; a buffer's bytes are in `storage`.
     std::optional<DpiArg> argument;
     std::span<uint8_t> storage;
 };
@@ -44,9 +45,9 @@ struct VpPluginFilter {
     static constexpr uint32_t kMostSlots = 64;
 
     uint32_t id = 0;
-    uint32_t blockWidth = 0; // both may be 0 where the thread counts are fixed
+    uint32_t blockWidth = 0; // width and height may be 0 where the thread counts are fixed
     uint32_t blockHeight = 0;
-    uint32_t threadBytes = 0; // whole words
+    uint32_t threadBytes = 0; // in whole words
     CObjectArray<VpPluginArgSlot> slots;
     CObjectArray<VpPluginKernel> kernels;
     CHeapBlock storage;
@@ -54,7 +55,7 @@ struct VpPluginFilter {
     CSettingsKey key;
     bool isEnabled = false;
     bool hasHadArguments = false;
-    // 0 for a thread in each block of the source.
+    // 0 stands for a thread in each block of the source.
     uint32_t fixedColumns = 0;
     uint32_t fixedRows = 0;
 };
@@ -71,10 +72,10 @@ struct VpPluginFilterDesc {
 
     struct SChain {
         bool isPresent = false;
-        CHeapArray<VpPluginFilter*> order; // until the first null
+        CHeapArray<VpPluginFilter*> order; // ends before the first null
     };
 
-    // Once. The payload lies in `package`, and no thread's data may be larger than
+    // To be called once. The payload lies in `package`, and no thread's data may be larger than
     // `mostThreadBytes`.
     HRESULT Parse(
         std::span<const uint8_t> payload, uint32_t mostThreadBytes, CPluginStatus& status);

@@ -10,8 +10,8 @@ namespace {
 
 using EAccess = VpPluginArgSlot::EAccess;
 
-// The data of a filter's threads. All but their origins is the same for each, so surfaces and
-// samplers are bound once.
+// The data of a filter's threads. It is the same for each thread but for the thread's origin, so
+// surfaces and samplers are bound once.
 class CThreadData {
 public:
     CThreadData(MediaHwInterface& hw, const VpPluginResources& resources,
@@ -83,7 +83,7 @@ private:
         return surface;
     }
 
-    // Answers its first entry.
+    // Answers the surface's first entry of the binding table.
     uint32_t Bind(DpiListedSurface which, EAccess access, bool isLastOfSlot) {
         const uint32_t first = nextEntry_;
         const SMediaSurface surface = Prepare(which);
@@ -118,7 +118,7 @@ private:
     uint32_t originCount_ = 0;
 };
 
-// 0 when neither the plug-in nor its package says how many.
+// Answers 0 when neither the plug-in nor its package says how many threads there are.
 uint32_t CountThreads(uint32_t fixed, uint32_t pixels, uint32_t block) {
     return fixed || !block ? fixed : Dovr3D::DivideRoundingUp(pixels, block);
 }

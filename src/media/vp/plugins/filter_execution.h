@@ -14,11 +14,11 @@ public:
     CFilterExecution(MediaHwInterface& hw, const VpPluginResources& resources)
         : hw_(hw), resources_(resources) {}
 
-    // The filter has all its arguments.
+    // The filter must have all its arguments.
     HRESULT Run(const VpPluginFilter& filter, SMediaKernel& kernel, const SMediaSurface& source);
 
 private:
-    // Locked; null on failure.
+    // Answers a locked batch, or null on failure.
     CBatchBuffer* AcquireBatch(uint64_t bytes);
 
     MediaHwInterface& hw_;

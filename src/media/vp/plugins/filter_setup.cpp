@@ -6,8 +6,8 @@
 
 namespace Media {
 
-// `take` gets the arguments of a filter that is enabled; it stays so only when they are right. When
-// the plug-in can't be asked, or doesn't answer, all stays as it was.
+// `take` gets the arguments of a filter that is enabled. The filter stays enabled only when they
+// are right. When the plug-in can't be asked, or doesn't answer, all stays as it was.
 template <class Take>
 HRESULT CFilterSetup::Ask(uint32_t id, CSettingsKey& key, bool& isEnabled, Take take) const {
     if (!key.Renew())

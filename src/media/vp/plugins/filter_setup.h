@@ -1,5 +1,5 @@
-// Asks a plug-in which of its filters run on frames of one size, in which order and with what, and
-// tells it what came of each answer.
+// Asks a plug-in which of its filters run on frames of one size, in which order and with which
+// arguments, and tells it what came of each answer.
 #pragma once
 
 #include "media/vp/plugins/filter_description.h"
@@ -16,7 +16,8 @@ public:
     // Sets up each filter that the plug-in orders. After a failure the chain is empty.
     HRESULT SetupFilterOrder(uint32_t chain) const;
     HRESULT SetupFilter(VpPluginFilter& filter) const;
-    // Those from `firstId` on whose keys have changed, or all of them.
+    // Asks again about the features from `firstId` on whose keys have changed, or about all of
+    // them.
     HRESULT RefreshFeatures(uint32_t firstId, bool isForced) const;
 
 private:

@@ -13,7 +13,7 @@ namespace {
 
 using PluginList = std::array<char, DpiCfbRequest::kListSize>;
 
-// None when a size is 0.
+// Answers nothing when a size is 0.
 std::optional<DpiFrameInfo> GetFrameInfo(const VpLayer& source, const VpLayer& target) {
     const auto width = [](const RECT& rect) { return uint32_t(rect.right) - rect.left; };
     const auto height = [](const RECT& rect) { return uint32_t(rect.bottom) - rect.top; };
@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    // The other chain is set up, but no layer goes through it.
+    // The first chain is the video's. The other one is set up, but no layer goes through it.
     const VpPluginFilterDesc::SChain& GetVideoChain() const { return description_.chains[0]; }
     CFilterSetup GetSetup(const DpiFrameInfo& frame) {
         return {library_, description_, resources_, frame};
@@ -89,7 +89,8 @@ private:
         std::span<const uint8_t> package;
         if (const HRESULT result = library_.GetCfb(list.data(), package, status); result < 0)
             return result;
-        // What is checked must be what runs, and the package is still the plug-in's.
+        // What is checked must be what runs, and the plug-in could still change its package: so it
+        // is copied first.
         if (!description_.package.Allocate(package.size()))
             return E_FAIL;
         std::ranges::copy(package, description_.package.begin());
@@ -126,7 +127,7 @@ private:
         const CFilterSetup& setup, const VpLayer& source, const DpiFrameInfo& frame) {
         if (std::exchange(format_, source.format) != source.format)
             SendSourceFormat(source);
-        // For want of memory the next frame tries again; for a wrong answer it doesn't.
+        // After a lack of memory the next frame tries again; after a wrong answer it doesn't.
         frame_.reset();
         HRESULT result = resources_.UpdateIntermediateSurfaces(hw_.GetDevice(), source);
         if (result >= 0)
@@ -166,7 +167,7 @@ private:
     VpPluginFilterDesc description_;
     VpPluginResources resources_;
     CFilterExecution execution_;
-    // What the filters are set up for.
+    // The sizes that the filters are set up for.
     std::optional<DpiFrameInfo> frame_;
     EMediaFormat format_ = EMediaFormat::None;
 };

@@ -12,8 +12,8 @@ class MediaHwInterface;
 inline constexpr char kPluginListPath[] = "Software\\Tavrik\\VPPDPI";
 inline constexpr char kPluginListName[] = "ZunoDefault3PPlugins";
 
-// The first of the registry's list that is usable, or null. It is unloaded when it is destroyed,
-// which is before the interface is.
+// Loads the first usable plug-in of the registry's list; null when there is none. The plug-in is
+// unloaded when the answer is destroyed, which must be before the interface is.
 std::unique_ptr<IPluginStage> VpPlugin_LoadPlugins(MediaHwInterface& hw);
 
 } // namespace Media

@@ -30,7 +30,7 @@ struct DpiCfbRequest {
 };
 static_assert(sizeof(DpiCfbRequest) == 24);
 
-// The driver zeroes it and never reads it.
+// The driver zeroes this record and never reads it.
 struct DpiUnusedRecord {
     uint8_t bytes[16];
 };
@@ -51,7 +51,7 @@ enum DpiArgName : uint32_t {
     kDpiThreadCounts,
     kDpiSurfaceList, // of DpiListedSurface
 
-    // Of the scaler's filter. Taps are 32-bit, the horizontal ones first.
+    // For the scaler's filter. Taps are 32-bit, the horizontal ones first.
     kDpiLumaCoefficients = 256,
     kDpiChromaCoefficients,
     kDpiAdaptiveMode,
@@ -88,7 +88,7 @@ struct DpiArg {
 static_assert(sizeof(DpiArg) == 24 && offsetof(DpiArg, value) == 16);
 
 struct DpiListedSurface {
-    uint32_t name; // one of the four of surfaces
+    uint32_t name; // one of the four names of surfaces
     uint32_t index;
 };
 
@@ -100,16 +100,17 @@ struct DpiSurfaceDesc {
     uint32_t depth;
     DpiSurfaceFormat format;
     uint32_t initialSize;
-    uint8_t isInitializedOnce; // otherwise before every kernel that has it
+    uint8_t isInitializedOnce; // otherwise the data is written before every kernel that has the
+                               // surface
     const void* initialData;
 };
 static_assert(sizeof(DpiSurfaceDesc) == 32 && offsetof(DpiSurfaceDesc, initialData) == 24);
 
 struct DpiSamplerDesc {
-    // Nearest, linear, anisotropic and monochrome, from 1.
+    // The filters are nearest, linear, anisotropic and monochrome, from 1.
     uint32_t minFilter;
     uint32_t magFilter;
-    // Wrap, mirror and clamp, from 1.
+    // The modes are wrap, mirror and clamp, from 1.
     uint32_t addressing[3];
 };
 static_assert(sizeof(DpiSamplerDesc) == 20);
@@ -153,7 +154,7 @@ struct DpiFilterSetup {
 };
 static_assert(sizeof(DpiFilterSetup) == 288 && offsetof(DpiFilterSetup, arguments) == 272);
 
-// All but the first answer 0 for success. What a Get hands out stays until its Free.
+// All functions but the first answer 0 for success. What a Get hands out stays until its Free.
 extern "C" {
 uint32_t dpiSetInterfaceVersion(uint32_t driverVersion);
 int32_t dpiSetStatus(DpiStatus* status);
@@ -164,6 +165,6 @@ int32_t dpiGetResourceNeeds(DpiResourceNeeds* needs);
 int32_t dpiFreeResourceData(DpiResourceNeeds* needs);
 int32_t dpiGetFilterSetup(DpiFilterSetup* setup, DpiFrameInfo* frame, DpiUnusedRecord* unused);
 int32_t dpiFreeFilterSetup(DpiFilterSetup* setup);
-// From version 3 on.
+// Exported from version 3 on.
 int32_t dpiSetParameters(DpiArg* parameters, uint32_t count);
 }

@@ -15,7 +15,7 @@ class CMediaDevice;
 struct CPluginStatus : DpiStatus {
     explicit CPluginStatus(DpiStage which) : DpiStatus{which, DpiStatusCode::Success, {}} {}
 
-    // Both answer E_FAIL; the code of Refuse is InvalidValue.
+    // Both answer E_FAIL. Refuse sets the code InvalidValue.
     [[gnu::format(printf, 3, 4)]] HRESULT Fail(DpiStatusCode why, const char* format, ...);
     [[gnu::format(printf, 2, 3)]] HRESULT Refuse(const char* format, ...);
 };
@@ -44,13 +44,13 @@ public:
     CPluginLibrary(const CPluginLibrary&) = delete;
     ~CPluginLibrary();
 
-    // Once. It agrees on a version and tells the plug-in of the adapter.
+    // To be called once. Agrees on a version and tells the plug-in of the adapter.
     HRESULT Load(const char* name, const CMediaDevice& device, CPluginStatus& status);
     HRESULT GetCfb(
         const char* pluginList, std::span<const uint8_t>& package, CPluginStatus& status);
 
     const SEntries& Call() const { return entries_; }
-    // Neither does anything where the plug-in doesn't listen.
+    // Both do nothing where the plug-in has no function to listen with.
     void Report(DpiStatus status) const;
     void SetParameters(std::span<DpiArg> parameters) const;
 

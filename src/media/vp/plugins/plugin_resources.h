@@ -15,10 +15,10 @@ struct VpPluginResources {
         CHeapBlock initialData; // to be written before each use
     };
 
-    // Once.
+    // To be called once.
     HRESULT Create(CMediaDevice& device, const DpiResourceNeeds& needs, uint32_t mostSamplers,
         CPluginStatus& status);
-    // Both make theirs like the source, unless they are.
+    // Both make new surfaces like the source, unless the present ones are.
     HRESULT UpdateIntermediateSurfaces(CMediaDevice& device, const MediaOsSurface& source);
     HRESULT UpdateOutputSurface(CMediaDevice& device, const MediaOsSurface& source);
 

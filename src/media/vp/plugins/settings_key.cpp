@@ -18,7 +18,8 @@ bool CSettingsKey::Watch(const DpiFilterSetup& setup) {
             return false;
         path_ = path;
     }
-    // Arming it anew would lose a change that came while the plug-in was reading.
+    // A watch that is armed stays so: arming it anew would lose a change that came while the
+    // plug-in was reading.
     isArmed_ = isArmed_ || watch_.Arm(path_);
     return true;
 }

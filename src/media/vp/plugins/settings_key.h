@@ -9,9 +9,11 @@ namespace Media {
 class CSettingsKey {
 public:
     bool HasChanged() const { return watch_.IsSignalled(); }
-    // Before the plug-in reads it again. False when it has changed and can't be watched any more.
+    // To be called before the plug-in reads the key again. False when the key has changed and can't
+    // be watched any more.
     bool Renew();
-    // The first path that the plug-in names stays. False for one that has no known root.
+    // Watches the first path that the plug-in names, and keeps to it. False for a path that has no
+    // known root.
     bool Watch(const DpiFilterSetup& setup);
 
 private:

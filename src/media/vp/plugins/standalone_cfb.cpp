@@ -48,7 +48,8 @@ EStandaloneStatus CStandaloneCfb::Parse(CMediaDevice& device, std::span<const ui
     std::unique_ptr<CStandaloneCfb> cfb(new CStandaloneCfb(device));
     if (!cfb || !cfb->bytes_.Allocate(package.size()))
         return message.Tell(InternalError, "Internal Error");
-    // What is checked must be what runs, and the package is still the application's.
+    // What is checked must be what runs, and the application could still change its package: so it
+    // is copied first.
     std::ranges::copy(package, cfb->bytes_.begin());
     const std::span bytes(cfb->bytes_.data(), cfb->bytes_.size());
     if (!std::ranges::count(GetKnownStandalonePackages(), MediaHw_Fnv1aHash(std::as_bytes(bytes))))
@@ -138,7 +139,8 @@ bool CStandaloneCfb::ParseKernel(
     }
     static_assert(sizeof(SStandaloneSampler) == 6);
 
-    // Inputs and outputs are a format and a binding entry. The renderer binds by the first.
+    // An input or output is a format and an entry of the binding table. The renderer binds by the
+    // first one's entry.
     if (!data.formats.Allocate(reader.Read<uint8_t>()) || !data.constants.Allocate(constantBytes))
         return false;
     for (EMediaFormat& format : data.formats) {

@@ -1,7 +1,8 @@
 // A package of standalone kernels, taken apart, with what the application has set for its filters.
 // It owns their surfaces, and keeps current what the renderer sees of them.
 //
-// Its layout has no alignment. Each table's offsets count from the end of their own entry:
+// The package's layout has no alignment. Each table's offsets count from the end of their own
+// entry:
 //   package  u32 size, u16 version, u16 kernel version, u16, u8 n, n offsets of filters
 //   filter   u32 id, u8 type, u16 selector, u8 constant bytes, u16 block width, u16 block height,
 //            u8 n, n binding entries of surfaces, u8 n, n bytes, u8 n, n offsets of kernels
@@ -24,7 +25,7 @@ public:
         : buffer_(answer.message, answer.message ? answer.messageSize : 0) {}
 
     std::span<char> GetBuffer() const { return buffer_; }
-    // Both answer the status; that of Refuse is InvalidValue.
+    // Both answer the status. Refuse answers InvalidValue.
     [[gnu::format(printf, 3, 4)]] EStandaloneStatus Tell(
         EStandaloneStatus status, const char* format, ...) const;
     [[gnu::format(printf, 2, 3)]] EStandaloneStatus Refuse(const char* format, ...) const;
@@ -40,7 +41,8 @@ public:
 
     std::span<SStandaloneFilter> GetFilters() override { return views_; }
     EStandaloneStatus EnableFilter(uint32_t id, bool isEnabled, CStandaloneMessage message);
-    // One whose type and size suit its name. Incomplete is no failure.
+    // Takes an argument whose type and size suit its name. The status Incomplete is no failure:
+    // further arguments are missing.
     EStandaloneStatus SetArgument(uint32_t id, const DpiArg& argument, CStandaloneMessage message);
 
 private:

@@ -31,7 +31,7 @@ EStandaloneStatus AddCfb(const SStandaloneTarget& target, const SSetCfbRequest& 
     return EStandaloneStatus(target.kernels->AddCfb(std::move(cfb), message.GetBuffer()));
 }
 
-// The first word of the constants is the renderer's.
+// The first word of the constants belongs to the renderer.
 EStandaloneStatus CheckConstants(const DpiArg& argument, CStandaloneMessage message) {
     if (argument.type != DpiType::Buffer)
         return message.Refuse(
@@ -148,7 +148,7 @@ EStandaloneStatus SetScalerArgument(
     }
 }
 
-// What a renderer without a scaler of the client's says to each argument.
+// What a renderer that takes no scaler settings from clients answers to each argument.
 EStandaloneStatus RefuseScalerArgument(const DpiArg& argument, CStandaloneMessage message) {
     constexpr const char* kNames[] = {
         "Y Coefficient", "UV Coefficient", "Adaptive Blend Parameter", "Sharpness Parameter"};

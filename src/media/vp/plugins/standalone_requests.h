@@ -66,7 +66,8 @@ struct SSetFiltersRequest {
 };
 static_assert(sizeof(SSetFiltersRequest) == 24);
 
-// What the application has asked of the scaler. The renderer keeps it and reads it for each blt.
+// What the application has asked of the scaler. The renderer keeps this state and reads it for each
+// blt.
 struct SClientAvsState {
     SScalerTaps horizontal;
     SScalerTaps vertical;
@@ -76,7 +77,8 @@ struct SClientAvsState {
     std::optional<uint8_t> sharpness;
 };
 
-// Of a renderer; each is null where it has none. A request for missing kernels gives E_FAIL.
+// What a renderer has for the requests; each pointer is null where it has none. A request for
+// missing kernels gives E_FAIL.
 struct SStandaloneTarget {
     CMediaDevice& device;
     CStandaloneRenderer* kernels = nullptr;

@@ -10,7 +10,7 @@ namespace {
 
 using enum VpSurface::EFlag;
 
-// Not live for one that the stream can't have.
+// Answers a surface that is not live where the stream can't have the client's.
 VpSurface FindSurface(
     const SClientBlt& blt, EStreamKind kind, uint64_t handle, const RECT& source) {
     VpSurface surface = blt.surfaces.Find(handle);
@@ -66,7 +66,7 @@ VpSurface TranslateSample(const SClientBlt& blt, VpSample& sample, uint32_t role
     return surface;
 }
 
-// kRoleCount for a sample that is no layer.
+// kRoleCount stands for a sample that is no layer.
 uint32_t ChooseRole(const SClientBlt& blt, const VpSample& sample, uint32_t& subStreamCount) {
     switch (sample.kind) {
     case EStreamKind::Background:

@@ -6,11 +6,12 @@
 
 namespace Media {
 
-// Of each other kind than video the first sample counts. E_FAIL for a surface that the table
+// Of each kind of sample but video the first one counts. E_FAIL for a surface that the table
 // doesn't have, and for a format or size that its stream can't have. Samples with alpha of their
 // own lose their planar alpha.
 HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params);
-// Nothing lies behind a video that covers the target; behind another the background, or its colour.
+// Removes the background behind a video that covers the target. Behind other video it stays, or
+// becomes a fill with the background's colour.
 void SettleBackground(VpBltParams& params);
 
 } // namespace Media

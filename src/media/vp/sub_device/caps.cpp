@@ -25,8 +25,8 @@ constexpr D3DDDIFORMAT kVorn5SubStreamFormats[] = {kAi44, kIa44, D3DDDIFMT_P8, k
 constexpr D3DDDIFORMAT kTargetFormats[] = {kArgb, kXrgb, kYuy2};
 constexpr D3DDDIFORMAT kRgbFormats[] = {kArgb, kXrgb};
 
-// The variant of generation 6 knows the first six and the first one of these. Without a hardware
-// context no kernel makes YUV of RGB, or reads what stands behind IMC3.
+// The variant of generation 6 knows the first six video formats and the first target format.
+// Without a hardware context no kernel makes YUV of RGB, or reads the formats behind IMC3.
 constexpr D3DDDIFORMAT kVariantFormats[] = {kArgb, kXrgb, kYuy2, kNv12, FourCc("I420"),
     FourCc("YV12"), FourCc("IMC3"), FourCc("400P"), FourCc("411P"), FourCc("422H"), FourCc("422V"),
     FourCc("444P")};
@@ -50,7 +50,7 @@ VpCaps MakeCompositingCaps(const CMediaDevice& device, uint32_t width, uint32_t 
         .announcesMatrix = !isVorn5};
 }
 
-// That of generation 5.75 only copies.
+// The variant of generation 5.75 only copies.
 VpCaps MakeVariantCaps(const CMediaDevice& device, uint32_t width, uint32_t height) {
     constexpr uint32_t kRgbCount = 2, kPassCount = 7;
     const uint32_t generation = device.GetGeneration();

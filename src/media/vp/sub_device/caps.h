@@ -15,7 +15,7 @@ namespace Media {
 class CMediaDevice;
 
 struct VpStreamCaps {
-    // Of the words of these names.
+    // Bits of `deinterlace`, `alpha` and `colour`.
     static constexpr uint32_t kFields = 1, kAdvancedDeinterlace = 2;
     static constexpr uint32_t kPixelAlpha = 1, kAlternateAlpha = 2;
     static constexpr uint32_t kLumaKey = 1, kExtendedGamut = 2;
@@ -34,7 +34,7 @@ struct VpStreamCaps {
     uint32_t further[2] = {};
 };
 
-// As the client gets it.
+// The record as the client gets it.
 struct VpSourceCaps {
     uint32_t unused = 0;
     uint32_t mostSubStreams = 0;
@@ -51,11 +51,11 @@ struct VpCaps {
     using Formats = std::span<const D3DDDIFORMAT>;
     static constexpr uint32_t kListCount = 6;
 
-    // Of a kind that there is.
+    // `kind` must be one that there is.
     const VpStreamCaps& GetStream(EStreamKind kind) const;
     Formats GetFormats(EStreamKind kind) const;
     bool Accepts(EStreamKind kind, D3DDDIFORMAT format) const;
-    // In the order in which the client asks for them.
+    // The lists in the order in which the client asks for them.
     std::array<Formats, kListCount> GetLists() const {
         return {videoFormats, videoFormats, subStreamFormats, subStreamFormats, targetFormats,
             backgroundFormats};
@@ -66,11 +66,11 @@ struct VpCaps {
     VpStreamCaps background{EStreamKind::Background};
     VpStreamCaps target{EStreamKind::Target};
     Formats videoFormats, subStreamFormats, targetFormats, backgroundFormats;
-    // The display is told when the target's matrix changes.
+    // whether the display is told when the target's matrix changes
     bool announcesMatrix = false;
 };
 
-// Nothing where the adapter has no such processor.
+// Answers nothing where the adapter has no such processor.
 std::optional<VpCaps> VpGetCaps(const CMediaDevice& device, VpCreateDesc::EKind kind);
 
 } // namespace Media

@@ -10,7 +10,7 @@
 namespace Media {
 
 struct SClientBlt {
-    // By their times, which may come in any order.
+    // Finds `video` and `previous` by the samples' times, which may come in any order.
     void ChooseVideo() {
         const int64_t time = request.targetTime;
         for (VpSample& sample : samples) {
@@ -27,7 +27,8 @@ struct SClientBlt {
     std::span<VpSample> samples; // the client's own
     const CClientSurfaces& surfaces;
     const VpCaps& caps;
-    // What is shown at the target time, and the frame before it; null where there is none.
+    // The sample that is shown at the target time, and the frame before it; null where there is
+    // none.
     VpSample* video = nullptr;
     VpSample* previous = nullptr;
 };

@@ -51,7 +51,8 @@ HRESULT CCompositingProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
     if (!Synchronize(blt))
         return E_OUTOFMEMORY;
     TrackCadence(params);
-    // What is allowed is settled once, and so not by a blt without video.
+    // The mode report settles once what is allowed, by the size of the video: so a blt without
+    // video must not settle it.
     if (const VpSurface* video = params.Find(kVideoRole))
         state_.report.VpUpdateModeReport(state_.device, video->width, video->height);
 
@@ -106,7 +107,7 @@ HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
     return Draw(params);
 }
 
-// In one composition, but for what that has no room for.
+// Draws all layers in one composition, but for those that it has no room for.
 HRESULT CCompositingProcessor::Draw(VpBltParams& params) {
     const auto isDrawn = [&params](const std::optional<VpSurface>& layer) {
         return layer && !layer->Has(VpSurface::kColourFill) &&
@@ -115,7 +116,8 @@ HRESULT CCompositingProcessor::Draw(VpBltParams& params) {
     const auto isPaletted = [&isDrawn](const std::optional<VpSurface>& layer) {
         return isDrawn(layer) && layer->Has(VpSurface::kHasPalette);
     };
-    // Its constants have no alpha for what lies lowest, so the background comes first.
+    // A composition's constants have no alpha for the lowest layer, so the background is drawn
+    // first.
     const auto lowest = std::ranges::find_if(params.layers, isDrawn);
     if (lowest != params.layers.end() && (*lowest)->Has(VpSurface::kPlanarAlpha)) {
         VpBltParams behind;
@@ -126,7 +128,7 @@ HRESULT CCompositingProcessor::Draw(VpBltParams& params) {
             return result;
         params.layers[kBackgroundRole] = KeepPicture(behind.target);
     }
-    // Its samplers share two palettes, so graphics with a third come last.
+    // A composition's samplers share two palettes, so graphics with a third are drawn last.
     std::optional<VpSurface> above;
     if (std::ranges::count_if(params.layers, isPaletted) > CSamplerTables::kPaletteCount)
         above = std::exchange(params.layers[kGraphicsRole], std::nullopt);
@@ -149,7 +151,7 @@ void CCompositingProcessor::ReportModes(VpBltParams& params) {
     state_.report.VpReportModes();
 }
 
-// The client hands what it learns of the target on to the overlay.
+// Writes the target's colour into the request, as the client hands it on to the overlay.
 HRESULT CCompositingProcessor::AnswerColour(
     VpExtensionRequest& request, uint32_t colourWord, std::span<uint8_t> bytes) {
     const ETransferMatrix matrix{colourWord & kMatrixBits};

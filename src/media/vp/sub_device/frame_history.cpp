@@ -52,7 +52,8 @@ void CCadenceTracker::Advance(bool isSameFrame, bool isFirstField) {
         EState next;
         int8_t points;
     };
-    // For the second and the first field of a new frame, then of the same frame.
+    // The columns are for the second and the first field of a new frame, then for those of the same
+    // frame.
     constexpr SStep kSteps[][4] = {
         {{kOneAfterSecond, 0}, {kOneAfterFirst, 0}, {kOneAfterSecond, 0}, {kOneAfterFirst, 0}},
         {{kOneAfterSecond, -2}, {kOneAfterFirst, -1}, {kOneAfterSecond, 2}, {kOneAfterFirst, 0}},

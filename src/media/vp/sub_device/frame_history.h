@@ -10,7 +10,7 @@ namespace Media {
 // Some clients ask for a frame's second field as for a frame of its own, half a frame later.
 class CFieldTimes {
 public:
-    // Gives such samples the times of the frame again. `previous` may be null.
+    // Gives samples of a second field the times of their frame again. `previous` may be null.
     void Reconstruct(VpSample& current, VpSample* previous, int64_t& targetTime);
 
 private:
@@ -29,7 +29,7 @@ private:
 class CCadenceTracker {
 public:
     void Track(int64_t start, int64_t previousStart, bool isFirstField);
-    // For a blt without the frame before.
+    // To be called for a blt without the frame before.
     void Reset();
     bool ShowsBothFields() const { return state_ >= kBothAfterFirst; }
 
@@ -40,7 +40,7 @@ private:
         kOneAfterSecond,
         kBothAfterFirst,
         kBothAfterSecond,
-        // Never kept.
+        // The last two are steps on the way to a decision, and never kept.
         kMayBeBoth,
         kMayBeOne,
     };

@@ -6,7 +6,8 @@ namespace Media {
 
 namespace {
 
-// Of the sums: the difference from the frame before, between the two fields, and of each field.
+// Places among the sums: the difference from the frame before, between the two fields, and of each
+// field.
 constexpr uint32_t kFrameSum = 0;
 constexpr uint32_t kFieldsSum = 2;
 constexpr uint32_t kTopSum = 3;

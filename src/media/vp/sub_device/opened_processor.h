@@ -18,7 +18,7 @@ public:
 
     virtual HRESULT Open(const DXVADDI_VIDEODESC& video) = 0;
     const VpSurfaceTable* GetSurfaceTable() const { return surfaces_.GetTable(); }
-    // Null where it has none.
+    // Null where the processor has none.
     virtual CCompositionRenderer* GetCompositionRenderer() { return nullptr; }
     virtual bool TakesStandaloneRequests() const { return false; }
 
@@ -28,7 +28,7 @@ protected:
         : state_(device, report), context_(state_, client), caps_(caps),
           surfaces_(device, kSurfaceCount) {}
 
-    // Its target rectangle is not empty. `bytes` are all that the client has sent.
+    // The blt's target rectangle is not empty. `bytes` are all that the client has sent.
     virtual HRESULT Blt(SClientBlt& blt, std::span<uint8_t> bytes) = 0;
     virtual HRESULT QueryNoiseLevel(VpNoiseQuery&) { return E_FAIL; }
     virtual HRESULT QueryRenderStatus(std::span<SRenderStatus>) { return E_FAIL; }

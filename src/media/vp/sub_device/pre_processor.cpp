@@ -17,7 +17,7 @@ namespace {
 
 using EDeinterlace = VpStreamFilters::EDeinterlace;
 
-// The size says which version the client speaks, whatever its own bits say.
+// The request's size says which version the client speaks, whatever the version bits in it say.
 VpStreamFilters ReadFilters(std::span<const uint8_t> request) {
     constexpr size_t kSizes[] = {0, offsetof(VpStreamFilters, extension), sizeof(VpStreamFilters)};
     const std::span rest = request.subspan(sizeof(VpExtensionRequest));
@@ -41,7 +41,7 @@ bool CanServe(const CMediaDevice& device, const VpStreamFilters& filters, const 
            !(filters.DetectsFilm() && !device.IsSet(EAdapterFlag::FilmModeDetection));
 }
 
-// False for an extension that is none.
+// Reads the id of a request that has an extension. False for an extension of another kind or size.
 bool ReadStatusId(const VpStreamFilters& filters, std::optional<uint32_t>& id) {
     constexpr uint32_t kStatusKind = 2, kStatusSize = 8;
     if (filters.GetVersion() < filters.kStatusVersion)
@@ -105,7 +105,7 @@ HRESULT CPreProcessor::Open(const DXVADDI_VIDEODESC&) {
 }
 
 HRESULT CPreProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
-    // Behind the end of the video its last frame stands still.
+    // After the end of the video its last frame stands still.
     if (!blt.video && blt.previous) {
         blt.video = std::exchange(blt.previous, nullptr);
         blt.request.targetTime = blt.video->start;
@@ -124,7 +124,7 @@ HRESULT CPreProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
     return Render(request, target);
 }
 
-// The target may be one that no kernel can write.
+// The target may have a format that no kernel can write, so the frame is copied.
 HRESULT CPreProcessor::FastCopy(const SRequest& request, const MediaOsSurface& target) {
     MediaOsSurface source = request.blt.surfaces.Find(request.blt.video->surface);
     const RECT& rect = request.blt.request.targetRect;
@@ -221,7 +221,7 @@ HRESULT CPreProcessor::QueryNoiseLevel(VpNoiseQuery& query) {
     constexpr uint16_t kStrongest = 255;
     query.flags = (query.flags & ~query.kAutomatic) | (isDenoiseAutomatic_ ? query.kAutomatic : 0);
     query.chromaStrength = 0;
-    // The first frame differs from all before.
+    // The first frame differs from all before it, so it counts as noisy.
     query.lumaStrength = query.frame == 0 ? kStrongest : query.kUnknown;
     if (query.frame == 0)
         return S_OK;

@@ -29,7 +29,7 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
     VpLayer layer = VpFillLayer(kind, sample, blt.request.targetTime, features);
     if (!(caps.deinterlace & caps.kFields))
         ShowBothFields(layer);
-    // These clients' palettes are in YUV.
+    // The palettes of the sub-device's clients are in YUV.
     if (layer.format == EMediaFormat::P8) {
         layer.colourSpace = layer.colours.colourSpace =
             GetTransferMatrix(given.format) == ETransferMatrix::Bt601 ? EColourSpace::Bt601

@@ -35,7 +35,7 @@ enum class EVpQuery : uint32_t {
     SurfaceTable,
     FrameRate,
     Features,
-    // The same of the variant.
+    // The same queries for the variant that prepares frames for an encoder.
     VariantCaps,
     VariantFeatures,
     VariantFormatCounts,
@@ -80,7 +80,8 @@ struct VpSample {
 static_assert(sizeof(VpSample) == 1112 && offsetof(VpSample, planarAlpha) == 1088);
 
 struct VpExtensionRequest {
-    // Of `flags`. The colour is answered: the transfer matrix, and above it the extended gamut.
+    // Bits of `flags`. The driver answers the colour in them: the transfer matrix, and above it the
+    // extended gamut.
     static constexpr uint32_t kColourShift = 1;
     static constexpr uint32_t kMatrixMask = 7 << kColourShift;
     static constexpr uint32_t kExtendedGamut = 1 << 4;
@@ -98,8 +99,8 @@ struct VpExtensionRequest {
 };
 static_assert(sizeof(VpExtensionRequest) == 80 && offsetof(VpExtensionRequest, flags) == 48);
 
-// Behind the variant's request, as far as the client's version of it goes. They take the place of
-// the control panel's settings.
+// The variant's requests go on with these filters, as far as the client's version of the record
+// goes. They take the place of the control panel's settings.
 struct VpStreamFilters {
     enum class EDeinterlace : uint32_t { None, Bob, Advanced };
     static constexpr uint32_t kVersionShift = 26;
@@ -112,7 +113,7 @@ struct VpStreamFilters {
     EDeinterlace GetDeinterlace() const { return EDeinterlace{flags >> 3 & 15}; }
     uint32_t GetVersion() const { return (control & kVersionMask) >> kVersionShift; }
     bool ScalesByFields() const { return control >> 30 & 1; }
-    // Nothing but bilinear scaling.
+    // Whether the client wants nothing but bilinear scaling.
     bool IsFast() const { return control >> 31; }
 
     DXVADDI_PROCAMPVALUES procAmp;
@@ -121,7 +122,7 @@ struct VpStreamFilters {
     uint16_t detailLevel;
     uint32_t unread[4];
     uint32_t control;
-    // From the second version on.
+    // The rest is there from the second version on.
     const void* extension;
     uint32_t extensionKind;
     uint32_t extensionSize;
@@ -133,7 +134,7 @@ struct VpNoiseQuery {
     static constexpr uint16_t kUnknown = 0xFFFF;
 
     uint32_t frame;
-    // Answered.
+    // The rest is the answer.
     uint32_t flags;
     uint16_t lumaStrength;
     uint16_t chromaStrength;

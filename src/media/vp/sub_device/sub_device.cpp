@@ -10,7 +10,7 @@ namespace Media {
 
 namespace {
 
-// Empty on a generation without video processing.
+// Answers no formats on a generation without video processing.
 VpCaps::Formats GetFormats(const CMediaDevice& device, EStreamKind kind) {
     const std::optional<VpCaps> caps = VpGetCaps(device, VpCreateDesc::EKind::Compositing);
     return caps ? caps->GetFormats(kind) : VpCaps::Formats();
@@ -18,7 +18,7 @@ VpCaps::Formats GetFormats(const CMediaDevice& device, EStreamKind kind) {
 
 bool Allows(const VpCaps& caps, const VpCreateDesc& wanted) {
     const DXVADDI_VIDEODESC& video = *wanted.video;
-    // Two names of one layout.
+    // IYUV and I420 are two names of one layout.
     const D3DDDIFORMAT format = video.Format == FourCc("IYUV") ? FourCc("I420") : video.Format;
     return caps.Accepts(EStreamKind::Target, wanted.targetFormat) &&
            caps.Accepts(EStreamKind::Video, format) &&

@@ -6,7 +6,7 @@
 
 namespace Media {
 
-// Its clients ask for the formats of targets first, and then for those of the video.
+// Clients of this sub-device ask for the formats of targets first, and then for those of the video.
 class CVideoProcessingTable final : public MediaSubDeviceTable {
 public:
     const GUID& GetGuid() const override;

@@ -45,9 +45,10 @@ public:
     SRateControlBuffers GetRateControlBuffers() const override { return rate_.GetSharedBuffers(); }
 
 private:
-    // This seldom needs more than source pictures, and so need not wait for packing.
+    // The search seldom needs more than source pictures, and so need not wait for packing.
     HRESULT Search(const SAvcKernelPicture& picture) {
-        // The first field has both scaled. The intra pass needs the copy even without a search.
+        // With the first field both fields are scaled. The intra pass needs the copy even without a
+        // search.
         const bool scales =
             picture.encoded.scalesForHme ? picture.common.isNewFrame : picture.needsIntraPass;
         HRESULT result = scales ? reduced_.ScaleSource(picture) : S_OK;
@@ -75,7 +76,7 @@ private:
     bool ControlRate(const SAvcKernelPicture& picture, const SMacroblockInputs& inputs) {
         if (rate_.BrcInitReset(picture) < 0)
             return false;
-        // The pass has put its own constants where the picture's were.
+        // The intra pass has put its own constants where the picture's were.
         if (picture.needsIntraPass &&
             (macroblocks_.RunIntraPass(picture, inputs) < 0 || !macroblocks_.PutConstants(picture)))
             return false;

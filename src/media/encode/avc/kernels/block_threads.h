@@ -10,7 +10,7 @@ class CBlockThreads {
 public:
     CBlockThreads(CKernelStage& stage, CBlockSorter& sorter) : stage_(stage), sorter_(sorter) {}
 
-    // For the largest picture, reduced by `factor`. False when memory ran out.
+    // Makes room for the largest picture, reduced by `factor`. False when memory ran out.
     bool Create(uint32_t factor = 1);
     // Empty when the list can't be written.
     std::optional<SKernelLaunch::Threads> Get(const SObjectListShape& shape, bool isField);

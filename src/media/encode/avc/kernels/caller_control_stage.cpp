@@ -12,7 +12,7 @@ namespace {
 
 using namespace V6HDL;
 
-// One for each type of picture, and a second for B.
+// There is a kernel for each type of picture, and a second one for B.
 constexpr uint32_t kKernelCount = 4;
 constexpr uint32_t kLargestTable = 20;
 
@@ -42,7 +42,7 @@ struct ControlConstants : ConstantBlock<16> {
     static constexpr uint32_t kQps = 32;
 
     explicit ControlConstants(const SAvcKernelPicture& picture) {
-        // The bits of the picture's control word, in the kernel's order.
+        // The option bits of the picture's control word, in the kernel's order.
         constexpr uint32_t kOptionBits[] = {2, 6, 3, 4, 5};
         const SAvcPictureParameters& parameters = picture.parameters;
         const uint32_t qp = parameters.qp;
@@ -108,7 +108,7 @@ HRESULT CCallerControlStage::SwitchOn() {
     return S_OK;
 }
 
-// The input of a field may have the size of a frame's.
+// The caller's input for a field may have the size of a frame's, so only the field's blocks count.
 SObjectListShape CCallerControlStage::GetShape(const SAvcKernelPicture& picture) const {
     const SCallerControl& control = picture.common.control;
     const uint32_t columns = picture.grid.columns;
@@ -128,7 +128,7 @@ HRESULT CCallerControlStage::Check(const SAvcKernelPicture& picture) const {
     const SObjectListShape shape = GetShape(picture);
     const uint32_t total = picture.grid.GetCount();
     const uint32_t end = shape.firstBlock + shape.blockLimit;
-    // The other kernels are gone, those of the rate control too.
+    // Rate control is refused: the other kernels are gone, its own too.
     if (picture.encoded.controlsRate || shape.blockLimit == 0 ||
         control.macroblockCount > picture.frame.GetCount() || end > total ||
         shape.firstBlock % picture.grid.columns != 0 ||
@@ -146,7 +146,7 @@ HRESULT CCallerControlStage::Check(const SAvcKernelPicture& picture) const {
     return S_OK;
 }
 
-// Each part before this one has an end of its own in the list.
+// Each part before this one has a batch end of its own in the list, which takes room, too.
 std::optional<SGpuPlace> CCallerControlStage::BuildObjects(const SAvcKernelPicture& picture) {
     SList& list = lists_[picture.common.IsField()];
     const uint32_t number = stage_.GetSetup().comesInParts ? picture.common.control.part : 0;

@@ -1,5 +1,5 @@
 // The AVC kernels that the caller steers: it gives a record for each macroblock and the search
-// tables, and gets a record back. They take the place of all other kernels, for good.
+// tables, and gets a record back. These kernels take the place of all others, for good.
 //
 // An encoder that only searches may get its pictures in parts, each of whole rows. Every part keeps
 // its objects at its own place in one list.
@@ -14,7 +14,7 @@ public:
     CCallerControlStage(CKernelStage& stage, CBlockSorter& sorter)
         : stage_(stage), sorter_(sorter) {}
 
-    // After a failure the stage has the kernels that it had.
+    // After a failure the stage still has its old kernels.
     HRESULT SwitchOn();
     bool IsOn() const { return isOn_; }
 

@@ -19,7 +19,7 @@ constexpr SSearchTable MakeIntraSearchTable() {
 }
 
 // clang-format off
-// Of P and of B pictures, for each kind.
+// The costs for P and for B pictures, for each kind.
 constexpr SSkipCosts kVorn6SkipCosts[][2] = {
     {{0, 1, 2, 3, 4, 5, 6, 7, 12, 13, 13, 14, 15, 15, 20, 21, 21, 23, 28, 28, 29, 30, 30, 31, 36, 36},
      {0, 1, 3, 5, 7, 12, 13, 14, 15, 20, 20, 21, 22, 23, 28, 28, 29, 29, 30, 30, 31, 31, 36, 36, 36, 37}},
@@ -39,7 +39,7 @@ constexpr SSkipCosts kVorn7SkipCosts[][2] = {
 
 } // namespace
 
-// The fast mode shares the thorough one's, of which it takes four steps.
+// The fast mode shares the thorough mode's table, of which it takes four steps.
 void LoadCostTables(const CHeapAccess& heap) {
     static constexpr SSearchTable kIntra = MakeIntraSearchTable();
     for (uint32_t table = 0; table < kSearchTableCount; ++table) {
@@ -62,7 +62,7 @@ uint32_t GetLambda(EPictureType type, uint32_t qp) {
         return lowest[qp];
 
     const SSkipCosts& costs = GetSkipCosts(false, type, ESkipCosts::OfMacroblocks);
-    // Costs are four bits, and how far they are shifted.
+    // A cost is stored as four bits, and how far they are shifted.
     const auto expand = [&](uint32_t half) { return (costs[half] & 0xF) << (costs[half] >> 4); };
     const uint32_t highest = isB ? 936 : 840;
     return qp / 2 + 1 < costs.size() ? 3 * (expand(qp / 2) + expand((qp + 1) / 2)) : highest;

@@ -10,18 +10,18 @@ namespace Media {
 
 class CHeapAccess;
 
-// Three for each kernel mode: those of I, P and B pictures.
+// Loads three tables for each kernel mode: those of I, P and B pictures.
 void LoadCostTables(const CHeapAccess& heap);
 
-// By half the QP.
+// What a skipped macroblock may cost, by half the QP.
 using SSkipCosts = std::array<uint8_t, 26>;
 // The last two are for kernels that choose each macroblock's QP.
 enum class ESkipCosts { OfPicture, OfMacroblocks, OfMacroblocksVariant };
-// Of P or B pictures.
+// The costs of P or B pictures.
 const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind);
 
-// Generation 7.5 has these two among its constants. The weight of a bit, for P or B pictures, rises
-// with the QP as what a skipped macroblock may cost.
+// Generation 7.5 has the weight of a bit and the search path among its constants. The weight, for P
+// or B pictures, rises with the QP as what a skipped macroblock may cost.
 uint32_t GetLambda(EPictureType type, uint32_t qp);
 const std::array<uint32_t, 16>& GetSearchPath(bool isExhaustive);
 

@@ -55,7 +55,8 @@ uint32_t SAvcKernelPicture::GetVerticalRange() const {
     return CodecHal_AvcLevelMaxVmvRange(sequence.level) / (common.IsField() ? 2 : 1);
 }
 
-// The hardware has five weights. The nearest is found in twelfths of the way between the anchors.
+// The hardware has five weights. The one that is nearest to the picture's place between its anchors
+// is found in twelfths of the way.
 uint32_t SAvcKernelPicture::GetBiWeight() const {
     constexpr uint32_t kEven = 32;
     constexpr std::pair<uint32_t, uint32_t> kWeights[] = {{3, 16}, {4, 21}, {6, kEven}, {8, 43}};

@@ -1,5 +1,5 @@
-// What all AVC kernels derive from a picture's parameters. They know only its first slice, and only
-// the first entry of each of its lists.
+// What all AVC kernels derive from a picture's parameters. The kernels know only the picture's
+// first slice, and only the first entry of each of its lists.
 #pragma once
 
 #include "media/encode/avc/encoded_picture.h"
@@ -26,11 +26,12 @@ struct SAvcKernelPicture {
     SPictureView GetSourceView() const { return GetPictureView(common, cachesPictures); }
     SPictureView GetReferenceView(const SSearchedReference& reference) const;
 
-    // Among the four kernels of its mode and structure.
+    // The kernel's number among the four of its mode and structure.
     uint32_t GetKernelOfType() const;
-    // In quarter samples.
+    // The range in quarter samples.
     uint32_t GetVerticalRange() const;
-    // These two are of B pictures: the later reference's share in 64, and temporal direct's factor.
+    // These two are for B pictures: the later reference's share in 64ths, and temporal direct's
+    // factor.
     uint32_t GetBiWeight() const;
     int32_t GetDistScaleFactor() const;
 
@@ -43,10 +44,10 @@ struct SAvcKernelPicture {
 
     EPictureType type;
     SBlockGrid frame;
-    SBlockGrid grid; // of the field, where it is one
+    SBlockGrid grid; // the field's, where the picture is one
     uint32_t qp;
     ESearchMode mode;
-    bool hasSuperHme; // the sequence
+    bool hasSuperHme; // as the sequence has it, whatever the picture's type
     bool usesHme;
     bool usesSuperHme;
     bool needsIntraPass;
@@ -54,8 +55,8 @@ struct SAvcKernelPicture {
     bool hasGenericKernels;
     bool usesMultiPrediction;
     bool cachesPictures;
-    // Each macroblock's QP, as the kernels of generation 7.5 always do. Those of 6 and 7 could, but
-    // no parameter asks for that yet.
+    // Whether the kernels choose each macroblock's QP, as those of generation 7.5 always do. The
+    // kernels of 6 and 7 could, but no parameter asks for that yet.
     bool choosesMacroblockQp;
 };
 

@@ -13,7 +13,7 @@ namespace {
 using namespace AvcKernel;
 
 struct SKernelRole {
-    uint32_t samplers; // a search table, for most
+    uint32_t samplers; // for most kernels a search table
     SBindingTablePlace table;
     uint32_t constantSize;
 };

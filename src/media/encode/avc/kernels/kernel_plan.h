@@ -18,10 +18,10 @@ inline constexpr uint32_t kScaleFrame = 27;
 inline constexpr uint32_t kScaleFields = 28;
 inline constexpr uint32_t kRateStart = 29;
 inline constexpr uint32_t kRateUpdate = 30;
-// Generation 6 has the two above once more, for fields.
+// Generation 6 has the two rate kernels once more, for fields.
 inline constexpr uint32_t kVorn6FieldRateStart = 31;
 inline constexpr uint32_t kVorn6FieldRateUpdate = 32;
-// The later ones have these in their place.
+// Later generations have these kernels in the place of those for fields.
 inline constexpr uint32_t kRateReset = 31;
 inline constexpr uint32_t kIntraPass = 32;
 inline constexpr uint32_t kCopyHeap = 33;
@@ -47,10 +47,10 @@ struct SAvcConstantRanges {
     SHeapRange rateUpdate;
 };
 
-// Descriptors, search tables and samplers, into all heaps.
+// Writes descriptors, search tables and samplers into all heaps.
 bool InitAvcKernelStates(const CKernelStage& stage);
 
-// For all but the scaling kernels.
+// The front end's state for all but the scaling kernels.
 V6HDL::ConfigureMediaFrontEnd MakeAvcFrontEnd(const CKernelStage& stage);
 
 } // namespace Media

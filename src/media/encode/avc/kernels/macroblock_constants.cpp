@@ -15,7 +15,8 @@ using V6HDL::Flag;
 using V6HDL::Word;
 using enum ESearchMode;
 
-// The word that says how a search goes. With the reduced pictures' vectors a second one follows.
+// Fields of the word that says how a search goes. With the reduced pictures' vectors a second such
+// word follows.
 struct SSearchFlags {
     constexpr explicit SSearchFlags(uint32_t word)
         : triesSkip(word, 0), isAdaptive(word, 1), endsEarly(word, 3), refines(word, 4),
@@ -24,7 +25,7 @@ struct SSearchFlags {
     Flag triesSkip, isAdaptive, endsEarly, refines, transform8x8;
 };
 
-// What all generations have at the same place.
+// The constants that all generations have at the same place.
 struct SharedConstants : SMacroblockConstants {
     static constexpr SSearchFlags kSearch{0};
     static constexpr Field<> kMostVectors{1, 5, 0};
@@ -66,7 +67,7 @@ struct SharedConstants : SMacroblockConstants {
         Set(kSkipsWithoutModeCost, picture.IsP());
     }
 
-    // Those of the three planes, then the greatest that a macroblock may have.
+    // Writes the QPs of the three planes, then the greatest that a macroblock may have.
     void SetQps(uint32_t offset, const SAvcKernelPicture& picture) {
         const SAvcPictureParameters& parameters = picture.parameters;
         SetBytes(
@@ -75,7 +76,7 @@ struct SharedConstants : SMacroblockConstants {
     }
 };
 
-// Generations 6 and 7. Each step may take back what one before it has set.
+// The constants of generations 6 and 7. Each step may take back what a step before it has set.
 class CVorn6Constants : public SharedConstants {
 public:
     CVorn6Constants(const SAvcKernelPicture& picture, SBlockGrid grid) : picture_(picture) {
@@ -124,7 +125,7 @@ private:
     static constexpr Field<> kCombination{17, 31, 30};
 
     static constexpr uint32_t kTransformedDifferences = 2;
-    // Of the target usage.
+    // A bit of the target usage.
     static constexpr uint32_t kOnlyLargePartitions = 0x80;
 
     void SetWindow(uint32_t offset) {
@@ -190,7 +191,7 @@ private:
             Set(kSearch.endsEarly, false);
     }
 
-    // Around the vectors of the reduced pictures.
+    // The second search goes around the vectors of the reduced pictures.
     void SetSecondSearch() {
         const ESearchMode mode = picture_.mode;
         Set(kSecondSearch.isAdaptive, mode == Normal);
@@ -213,7 +214,7 @@ private:
     const SAvcKernelPicture& picture_;
 };
 
-// Its costs and its path are among the constants.
+// The constants of generation 7.5, which have the costs and the search path among them.
 class CVorn7_5Constants : public SharedConstants {
 public:
     explicit CVorn7_5Constants(const SAvcKernelPicture& picture) : picture_(picture) {
@@ -294,7 +295,7 @@ private:
         }
     }
 
-    // The greatest limit switches a list's further predictors off.
+    // The greatest limit switches a reference list's further predictors off.
     void SetMultiPrediction() {
         constexpr uint32_t kOff = 0xFF;
         const uint32_t usage = picture_.sequence.targetUsage;

@@ -6,7 +6,7 @@
 
 namespace Media {
 
-// All that the heap has room for; a kernel loads what its generation needs.
+// The block has all that the heap has room for; a kernel loads what its generation needs.
 using SMacroblockConstants = ConstantBlock<48>;
 
 // The intra pass looks at the reduced picture.

@@ -12,7 +12,7 @@ using enum EKernelAccess;
 
 constexpr uint32_t kFactor = CScaler::kFirstFactor;
 
-// For each macroblock.
+// Sizes in words for each macroblock.
 constexpr uint32_t kCodeWords = kMacroblockCodeSize / 4;
 constexpr uint32_t kVectorWords = kMacroblockVectorsSize / 4;
 constexpr uint32_t kStatisticsWords = 64;
@@ -127,7 +127,8 @@ bool CMacroblockStage::PutConstants(const SAvcKernelPicture& picture) const {
 HRESULT CMacroblockStage::Run(const SAvcKernelPicture& picture, const SMacroblockInputs& inputs) {
     const SEncodeSettings& settings = stage_.GetSetup().settings;
     const bool isField = picture.common.IsField();
-    // Vectors are predicted from the upper right neighbour. Generation 6 has one list for all.
+    // Only pictures that predict vectors need the upper right neighbour. Generation 6 has one list
+    // of objects for all pictures.
     const bool predictsVectors = picture.IsP() || (picture.IsB() && picture.slice.spatialDirect);
     const bool isSteep =
         !predictsVectors && (!picture.caps.IsVorn6() || settings.walker != EWalkerMode::None);

@@ -24,7 +24,7 @@ public:
 
     // Measures an I picture's reduced copy for the rate control.
     HRESULT RunIntraPass(const SAvcKernelPicture& picture, const SMacroblockInputs& inputs);
-    // Before Run, and before the rate control's update, which reads them.
+    // To be called before Run, and before the rate control's update, which reads the constants.
     bool PutConstants(const SAvcKernelPicture& picture) const;
     HRESULT Run(const SAvcKernelPicture& picture, const SMacroblockInputs& inputs);
 
@@ -37,7 +37,7 @@ private:
     // For pictures whose macroblocks don't need their upper right neighbour.
     CBlockThreads steepThreads_;
     CBlockThreads intraThreads_;
-    COwnedSurface statistics_; // generation 7.5
+    COwnedSurface statistics_; // for generation 7.5
 };
 
 } // namespace Media

@@ -15,7 +15,8 @@ constexpr Field<> kBiWeight{1, 21, 16};
 constexpr Field<> kRowsMinusOne = ByteAt(17);
 constexpr Field<> kColumns = ByteAt(18);
 
-// What the search begins from, and whether it measures the distortion.
+// Which step of the search this is. It tells what the search begins from, and whether it measures
+// the distortion.
 enum class EStep : uint32_t { FirstOfTwo = 0, Only = 2, SecondOfTwo = 3 };
 
 void FillForVorn6(SMotionConstants& constants, const SAvcKernelPicture& picture, EStep step) {

@@ -9,7 +9,7 @@ namespace Media {
 // Generations 6 and 7 have the first register only.
 using SMotionConstants = ConstantBlock<32>;
 
-// For the pictures reduced by 4 or by 16.
+// The constants for searching the pictures reduced by 4 or by 16.
 SMotionConstants FillMeCurbe(const SAvcKernelPicture& picture, uint32_t factor);
 
 } // namespace Media

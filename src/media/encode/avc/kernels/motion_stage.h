@@ -12,7 +12,7 @@ public:
     CMotionStage(CKernelStage& stage, CBlockSorter& sorter, const CReducedPictures& reduced)
         : stage_(stage), reduced_(reduced), fine_{{stage, sorter}}, coarse_{{stage, sorter}} {}
 
-    // The steps that the settings ask for.
+    // Prepares the steps that the settings ask for.
     bool Create();
 
     // `distortion` is the rate control's, and need not be live.

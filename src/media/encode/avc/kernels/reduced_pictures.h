@@ -26,13 +26,14 @@ class CReducedPictures {
 public:
     explicit CReducedPictures(CKernelStage& stage) : stage_(stage), scaler_(stage) {}
 
-    // Makes the surfaces that it lacks, so the first picture makes them all.
+    // Makes the surfaces that are lacking, so the first picture makes them all.
     HRESULT ScaleSource(const SAvcKernelPicture& picture);
     // A copy has a frame as a whole or its fields apart, as the frame was coded. Where the picture
-    // needs the other, the reference is scaled anew, and stays so.
+    // needs the other form, the reference is scaled anew, and stays so.
     HRESULT ScaleUnlikeReferences(const SAvcKernelPicture& picture);
 
-    // The copies in a slot are as large as the picture's own, and it sees frames or fields of them.
+    // The copies in a slot are as large as the picture's own, and the picture sees frames or fields
+    // of them.
     SReducedPicture Get(
         const SAvcKernelPicture& picture, uint32_t dataSlot, uint32_t factor, bool isBottom) const;
     SReducedPicture GetSource(const SAvcKernelPicture& picture, uint32_t factor) const {
@@ -55,7 +56,7 @@ private:
 
     CKernelStage& stage_;
     CScaler scaler_;
-    // By the first factor and by the second.
+    // The copies by the first factor and by the second.
     std::array<SPool, 2> pools_;
     std::array<bool, CEncodeContext::kMacroblockBufferCount> hasFieldsApart_{};
 };

@@ -6,8 +6,8 @@ namespace {
 
 using namespace V6HDL;
 
-// The outer loop moves the start of a line, the inner one moves along it. The global loops have one
-// step: the picture is a single block.
+// The command's outer loop moves the start of a line, the inner one moves along it. The global
+// loops have one step: the picture is a single block.
 struct BlockWalk : WalkBlocks {
     enum EPoint : uint32_t {
         kLoopLimits = kFirstLoopWord,
@@ -21,7 +21,7 @@ struct BlockWalk : WalkBlocks {
         kGlobalOuterStep,
         kGlobalInnerStep,
     };
-    // A middle loop visits the lower macroblock of each pair.
+    // With pairs of macroblocks a middle loop visits the lower one of each pair.
     static constexpr Field<> kMiddleStepY{6, 13, 12};
     static constexpr Field<> kMiddleStepCount{6, 20, 16};
 

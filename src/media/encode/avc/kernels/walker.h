@@ -8,8 +8,8 @@
 
 namespace Media {
 
-// Visits the blocks as the list of that shape would. `sliceCount` is 1, 2 or 4: the slices of the
-// chip that share the walk.
+// Visits the blocks as the list of that shape would. `sliceCount` is 1, 2 or 4: how many slices of
+// the chip share the walk.
 V6HDL::WalkBlocks CodecHal_AvcSetupWalker(const SObjectListShape& shape, uint32_t sliceCount);
 
 } // namespace Media

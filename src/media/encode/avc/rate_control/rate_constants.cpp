@@ -16,13 +16,13 @@ using V6HDL::Flag;
 using V6HDL::Word;
 using enum ERateMethod;
 
-// Both generations begin their constants for the start with these.
+// The constants for the start begin with these on all generations.
 constexpr Word<> kInitialFullness{1};
 constexpr Word<> kBufferSize{2};
 constexpr Word<> kTargetRate{3};
 constexpr Word<> kMaxRate{4};
 
-// In bits, and bits a second. There are `pictures` in so many `seconds`.
+// Sizes are in bits, rates in bits a second. There are `pictures` in so many `seconds`.
 struct SStreamRates {
     uint32_t initialFullness;
     uint32_t bufferSize;
@@ -39,7 +39,8 @@ struct SStreamRates {
     }
 };
 
-// What the stream announces holds over the sequence's numbers, where it announces anything usable.
+// The rates that the stream itself announces come before the sequence's numbers, where they are
+// usable.
 SStreamRates GetStreamRates(const SAvcKernelPicture& picture, bool countsFields) {
     const SAvcSequenceParameters& sequence = picture.sequence;
     SStreamRates rates{sequence.initialFullness, sequence.bufferSize, sequence.targetKbps * 1000u,
@@ -114,7 +115,7 @@ struct Vorn6UpdateConstants : ConstantBlock<192> {
     static constexpr Field<> kPassCount = ByteAt(1);
     static constexpr Field<> kType = ByteAt(2);
     static constexpr uint32_t kChromaQpOffsets = 153;
-    // These three have a byte for each half of the QP.
+    // The next three tables have a byte for each half of the QP.
     static constexpr uint32_t kSkipCosts = 192;
     static constexpr uint32_t kEarlyEndThresholds = 320;
     static constexpr uint32_t kHmeEarlyEndThresholds = 640;
@@ -159,7 +160,7 @@ double GetBitsOfPicture(const SAvcKernelPicture& picture, const SStreamRates& ra
     return double(rates.max) * rates.seconds / rates.pictures / (picture.common.IsField() ? 2 : 1);
 }
 
-// In bytes, as the level's least compression ratio allows.
+// The largest frame in bytes, as the level's least compression ratio allows.
 uint32_t CodecHal_AvcMaxFrameSize(const SAvcKernelPicture& picture, const SStreamRates& rates) {
     constexpr double kMostFramesInSecond = 172;
     const uint32_t level = picture.sequence.level;
@@ -219,7 +220,7 @@ struct Vorn7StartConstants : ConstantBlock<24> {
         SetDeviationThresholds(GetBitsOfPicture(picture, rates) / (rates.bufferSize / 30.0));
     }
 
-    // The fewer pictures the buffer holds, the closer they lie to 0.
+    // The fewer pictures the buffer holds, the closer the thresholds lie to 0.
     void SetDeviationThresholds(double shareOfBuffer) {
         struct SThreshold {
             double scale;
@@ -258,7 +259,7 @@ struct Vorn7UpdateConstants : ConstantBlock<192> {
     }
 
     // The defaults are those of a convergence of 150 and an accuracy of 30. The ratios must rise,
-    // and those of a poor accuracy don't all fit into their bytes.
+    // and the ratios of a poor accuracy don't all fit into their bytes.
     void SetForAverageRate(const SAvcSequenceParameters& sequence) {
         uint32_t offset = kAdjustmentFrames;
         for (const uint32_t frames : {10, 50, 100, 150}) {

@@ -8,13 +8,13 @@ namespace Media {
 
 struct SRateConstants {
     ConstantBlock<24> start;
-    // From generation 7 on only the first two registers count.
+    // From generation 7 on only the first two registers of these count.
     ConstantBlock<192> update;
 };
 
 SRateConstants FillVorn6BrcCurbe(const SAvcKernelPicture& picture);
-// From generation 7 on the driver keeps the bits that the stream is meant to have had so far, less
-// whole buffers. `starts` sets them anew; they are left ready for the next picture.
+// From generation 7 on `fullness` keeps the bits that the stream is meant to have had so far, less
+// whole buffers. `starts` sets it anew; it is left ready for the next picture.
 SRateConstants FillBrcCurbe(const SAvcKernelPicture& picture, bool starts, double& fullness);
 
 // The tables that the update reads as a surface, from generation 7 on.

@@ -18,7 +18,8 @@ constexpr uint32_t kStatisticsSize = 32;
 constexpr uint32_t kImageStatesSize =
     SRateControlBuffers::kPassCount * SRateControlBuffers::kImageStateStride;
 
-// Both tables begin with the history.
+// Entries of the binding tables. Those for the start and for the update both begin with the
+// history.
 constexpr uint32_t kHistory = 0;
 constexpr uint32_t kDistortionAtStart = 1;
 enum EUpdateEntry : uint32_t {
@@ -41,9 +42,9 @@ void BindBuffer(CSurfaceRecords& surfaces, uint32_t entry, const MediaOsResource
     surfaces.BindBytes(entry, buffer, range.offset, range.size, access);
 }
 
-// Other threads copy all that lies before those, and what generation 7.5 has behind them. They run
-// beside the update, so the row that is shared with it must be one where nothing changes: that has
-// a part of the search path.
+// Other threads copy the part of the heap before the changed constants, and the constants that
+// generation 7.5 has behind them. They run beside the update, so the row that is shared with it
+// must be one where nothing changes: that row has a part of the search path.
 class CHeapCopy {
 public:
     CHeapCopy(const CKernelStage& stage, uint32_t descriptor)
@@ -133,7 +134,7 @@ void CRateControl::BindDistortion(
         entry, distortion_, GetDistortionLayout(picture.grid.Reduce(CScaler::kFirstFactor)), Read);
 }
 
-// Generation 6 has no kernel for a reset, and starts again instead.
+// Generation 6 has no kernel for a reset, and runs the one for the start again.
 HRESULT CRateControl::BrcInitReset(const SAvcKernelPicture& picture) {
     if (!IsFirst(picture) && !picture.encoded.resetsRateControl)
         return S_OK;

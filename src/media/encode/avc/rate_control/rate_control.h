@@ -1,8 +1,9 @@
-// The AVC encoder's rate control, which is done by kernels. It owns their buffers and submits them.
+// The AVC encoder's rate control, which is done by kernels. This class owns their buffers and
+// submits them.
 //
-// Before each picture the update reads what packing has counted of the last one. It writes the
-// image state of each packing pass, and a copy of the state heap with the picture's QP, which the
-// macroblock kernel then runs with.
+// Before each picture the update kernel reads what packing has counted of the last one. It writes
+// the image state of each packing pass, and a copy of the state heap with the picture's QP, which
+// the macroblock kernel then runs with.
 #pragma once
 
 #include "media/encode/avc/kernel_stage.h"
@@ -14,10 +15,11 @@ class CRateControl {
 public:
     explicit CRateControl(CKernelStage& stage) : stage_(stage) {}
 
-    // False when memory ran out. Without it no buffer is live.
+    // False when memory ran out. Until it has succeeded, no buffer is live.
     bool Create();
     SRateControlBuffers GetSharedBuffers() const;
-    // From generation 7 on: the search, or the intra pass, measures the picture there.
+    // The buffer in which the search, or the intra pass, measures the picture, from generation 7
+    // on.
     const MediaOsResource& GetDistortion() const { return distortion_; }
 
     // ---- For each picture, in this order
@@ -41,7 +43,8 @@ private:
     CKernelStage& stage_;
     COwnedSurface history_;
     COwnedSurface statistics_;
-    // The driver's image states, one buffer for each heap, and the update's.
+    // The image states that the driver proposes, in one buffer for each heap, and those that the
+    // update writes.
     std::array<COwnedSurface, CEncodeHeaps::kCount> proposedStates_;
     COwnedSurface imageStates_;
     COwnedSurface tables_;
