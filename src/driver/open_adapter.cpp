@@ -44,6 +44,8 @@ bool Open(D3DDDIARG_OPENADAPTER* arguments) {
     if (!arguments)
         return false;
     const bool hasTables = arguments->pAdapterCallbacks && arguments->pAdapterFuncs;
+    if (!hasTables)
+        DebugPrintUmd(kDebugUrgent, "OpenAdapter: the runtime gives no tables of functions\n");
     arguments->hAdapter = hasTables ? LH_D3DADAPTER::Open(*arguments) : nullptr;
     if (!arguments->hAdapter)
         return false;

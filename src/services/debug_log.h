@@ -4,7 +4,7 @@
 //
 // Any thread may print. No file stays open between two messages.
 //
-// No caller reaches this yet but to set the switches: no component prints.
+// Only OpenAdapter prints: why it fails.
 #pragma once
 
 #include <atomic>

@@ -1,6 +1,8 @@
 // Opening an adapter, and what it tells of itself.
 #include <cfloat>
 
+#include "driver/open_adapter.h"
+#include "services/debug_log.h"
 #include "support/allocation_failures.h"
 #include "support/driver/driver_test.h"
 
@@ -60,6 +62,29 @@ TEST_P(Adapter, RefusesAnotherBuildAndMissingArguments) {
 
     kernel.adapterBlock.SetBuildNumber(2796);
     EXPECT_EQ(TryOpen(), E_OUTOFMEMORY);
+}
+
+// The log is silent when OpenAdapter begins. Whoever debugs it switches the log on from there.
+TEST_P(Adapter, TellsADebuggerWhyItFails) {
+    const D3DDDI_ADAPTERCALLBACKS callbacks = {
+        [](HANDLE adapter, const D3DDDICB_QUERYADAPTERINFO* query) {
+            SDebugSettings& settings = *debugSettings;
+            settings.enabledComponents = 1 << int(EDebugComponent::UserModeDriver);
+            settings.levelMasks[int(EDebugComponent::UserModeDriver)] = kDebugUrgent;
+            return sim::CKernelMode::AdapterCallbacks().pfnQueryAdapterInfoCb(adapter, query);
+        }};
+    const auto explain = [&] {
+        D3DDDI_ADAPTERFUNCS functions = {};
+        D3DDDIARG_OPENADAPTER arguments = {
+            kernel.AdapterHandle(), 9, 16, &callbacks, &functions, 0};
+        EXPECT_EQ(OpenAdapter(&arguments), E_OUTOFMEMORY);
+        return sim::TakeDebuggerOutput();
+    };
+    kernel.adapterBlock.SetBuildNumber(2796);
+    EXPECT_THAT(explain(), ElementsAre("TVRK UMD:  OpenAdapter: the kernel-mode driver is of build "
+                                       "2796, this library of 2795\n"));
+    kernel.FailCallback(1);
+    EXPECT_THAT(explain(), ElementsAre(testing::HasSubstr("tells nothing: 0x8")));
 }
 
 TEST_P(Adapter, FailsWithoutMemoryAndClosesItsKeys) {

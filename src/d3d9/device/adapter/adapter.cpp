@@ -7,6 +7,7 @@
 #include "platform/heap.h"
 #include "platform/results.h"
 #include "services/build_number.h"
+#include "services/debug_log.h"
 #include "surface_layout/platform_context.h"
 
 namespace D3d {
@@ -59,8 +60,10 @@ LH_D3DADAPTER::LH_D3DADAPTER(const D3DDDIARG_OPENADAPTER& arguments)
 
 LH_D3DADAPTER* LH_D3DADAPTER::Open(const D3DDDIARG_OPENADAPTER& arguments) {
     auto* adapter = new LH_D3DADAPTER(arguments);
-    if (!adapter)
+    if (!adapter) {
+        DebugPrintUmd(kDebugUrgent, "OpenAdapter: no memory for the adapter\n");
         return nullptr;
+    }
     if (!adapter->QueryInfo(*arguments.pAdapterCallbacks) || !adapter->SetUpSurfaceLayout()) {
         delete adapter;
         return nullptr;
@@ -75,9 +78,21 @@ LH_D3DADAPTER* LH_D3DADAPTER::Open(const D3DDDIARG_OPENADAPTER& arguments) {
 bool LH_D3DADAPTER::QueryInfo(const D3DDDI_ADAPTERCALLBACKS& callbacks) {
     info_.buildNumber = kDriverBuildNumber;
     const D3DDDICB_QUERYADAPTERINFO query = {&info_, sizeof info_};
-    return callbacks.pfnQueryAdapterInfoCb &&
-           callbacks.pfnQueryAdapterInfoCb(runtimeHandle_, &query) == S_OK &&
-           info_.buildNumber == kDriverBuildNumber;
+    const HRESULT result = callbacks.pfnQueryAdapterInfoCb
+                               ? callbacks.pfnQueryAdapterInfoCb(runtimeHandle_, &query)
+                               : E_NOTIMPL;
+    if (result != S_OK) {
+        DebugPrintUmd(kDebugUrgent, "OpenAdapter: the kernel-mode driver tells nothing: 0x%08X\n",
+            static_cast<unsigned>(result));
+        return false;
+    }
+    if (info_.buildNumber != kDriverBuildNumber) {
+        DebugPrintUmd(kDebugUrgent,
+            "OpenAdapter: the kernel-mode driver is of build %u, this library of %u\n",
+            unsigned{info_.buildNumber}, unsigned{kDriverBuildNumber});
+        return false;
+    }
+    return true;
 }
 
 bool LH_D3DADAPTER::SetUpSurfaceLayout() const {
@@ -90,6 +105,8 @@ bool LH_D3DADAPTER::SetUpSurfaceLayout() const {
     if (!SarqCreateGlobalContext(info_.GetPlatform(), firstFlags, secondFlags, kSarqClientDirect3D))
         return true;
     SarqDestroyGlobalContext();
+    DebugPrintUmd(kDebugUrgent, "OpenAdapter: surfaces have no layout on generation code %u\n",
+        unsigned{info_.GetGeneration()});
     return false;
 }
 
