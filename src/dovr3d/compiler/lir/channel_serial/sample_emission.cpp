@@ -51,7 +51,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
     const SExecution execution = {
-        .channels = 8 * options_.registerCount, .isSecondPart = (GetFlags() & kUpperHalf) != 0};
+        .channels = 8 * options_.registerCount, .isSecondPart = IsUpperHalf()};
 
     // The sampler takes gradients from neighbours, also from those that a branch has turned off.
     SExecution copy = execution;
