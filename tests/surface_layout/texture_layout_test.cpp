@@ -258,9 +258,13 @@ TEST_F(TextureLayoutTest, PitchAndSizeFollowTheRestrictions) {
     EXPECT_EQ(linear.lockPitch, 416u);
     EXPECT_EQ(linear.allocationSize, 45056u);
 
-    // Exactly 2 GiB fit; a product that wraps 32 bits doesn't pass for a small one.
-    EXPECT_EQ(SarqTexFillPitchAndSize(linear, 1 << 16, 1 << 15, restrictions), SarqStatus::Success);
-    EXPECT_EQ(linear.allocationSize, 1u << 31);
+    // Exactly 2 GiB fit, in a single row too; a product that wraps 32 bits doesn't pass for a small
+    // one.
+    for (const uint64_t rows : {1 << 15, 1}) {
+        EXPECT_EQ(SarqTexFillPitchAndSize(linear, (uint64_t{1} << 31) / rows, rows, restrictions),
+            SarqStatus::Success);
+        EXPECT_EQ(linear.allocationSize, 1u << 31);
+    }
     for (const uint64_t rows : {(uint64_t{1} << 15) + 1, uint64_t{1} << 16, uint64_t{1} << 48})
         EXPECT_EQ(
             SarqTexFillPitchAndSize(linear, 1 << 16, rows, restrictions), SarqStatus::TooLarge);

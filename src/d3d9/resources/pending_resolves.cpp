@@ -4,7 +4,6 @@
 #include "d3d9/device/device.h"
 #include "d3d9/resources/blit/clear_processor_work.h"
 #include "d3d9/resources/resource.h"
-#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace D3d {
 
@@ -13,13 +12,14 @@ using Dovr3D::EDepthOperation;
 
 namespace {
 
+bool ResolveColorClear(const D3DSUBRESOURCE& subresource, Dovr3D::CResource& hardware) {
+    return RunClearProcessor(subresource,
+        [&](CPublicClearProcessor& processor) { return processor.ResolveFastClear(hardware); });
+}
+
 bool Resolve(D3DSUBRESOURCE& subresource, Dovr3D::CResource& hardware) {
-    const Dovr3D::SAuxiliaryRecord* auxiliary = hardware.GetAuxiliary();
-    if (auxiliary && auxiliary->fastClear->isPending &&
-        !subresource.GetResource().IsMultisampled()) {
-        return RunClearProcessor(subresource,
-            [&](CPublicClearProcessor& processor) { return processor.ResolveFastClear(hardware); });
-    }
+    if (IsColorClearPending(hardware))
+        return ResolveColorClear(subresource, hardware);
     const auto resolve = [&](EDepthOperation operation) {
         return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
             return processor.ResolveDepthSubresource(
@@ -40,9 +40,23 @@ bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
     return Resolve(subresource, *hardware) && !batches.HasLostBatch();
 }
 
+bool ResolveForSampling(D3DSUBRESOURCE& texture) {
+    Dovr3D::CResource& hardware = *texture.GetDovr3DResource();
+    if (IsColorClearPending(hardware))
+        return ResolveColorClear(texture, hardware);
+    const LH_D3DCONTEXT& context = *texture.GetResource().GetDevice().GetContext();
+    Dovr3D::CSurfaceState* view = texture.GetSamplingView();
+    if (!view || !context.GetHardwareContext().GetClearProcessor()->IsFastClearPending(*view))
+        return true;
+    return RunClearProcessor(texture, [&](CPublicClearProcessor& processor) {
+        return processor.ResolveDepthView(*view, EDepthOperation::ResolveDepth);
+    });
+}
+
 bool NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
     subresource.InvalidateClearMemory();
-    // A separate stencil comes with the first view, and by itself takes over nothing.
+    // The separate stencil is made with the surface's first view, and doesn't take over by itself
+    // what the memory holds. So a surface with stencil gets its first view here, if need be.
     const Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
     const bool hasStencil = subresource.GetFormat().surfaceFormat == Dovr3D::ESurfaceFormat::D24S8;
     if (!hardware || !(hardware->GetDepthLevels() || hasStencil))

@@ -410,6 +410,13 @@ TEST_P(Streams, StepWithInstances) {
         device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 2, 0, 2);
         EXPECT_THAT(Drawn(), ElementsAre(7, 7, 7, 7, 8, 8, 8, 8, 9, 9));
 
+        // An offset moves the vertices, but not what each instance has.
+        const D3DDDIARG_DRAWINDEXEDPRIMITIVE2 moved = {
+            D3DPT_POINTLIST, -INT{sizeof(SPosition)}, 1, 2, 0, 2};
+        const WORD indices[] = {1, 2};
+        device->Call(&Funcs::pfnDrawIndexedPrimitive2, &moved, 2, indices, nullptr);
+        EXPECT_THAT(Drawn(), ElementsAre(7, 7, 7, 7, 8, 8, 8, 8, 9, 9));
+
         // Without a count of instances they are ordinary streams.
         device->SetStreamSourceFreq(0, 1);
         device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 2, 0, 2);

@@ -63,7 +63,7 @@ public:
                  kAnswer + 2 * size, kAnswer + 3 * size})
             text += "  r" + Number(reg) + " = MOV_I 0\n";
         text += "  r" + Number(kHalves) + " = MOV_I_w8 0\n";
-        text += "  r" + Number(kHalves + 1) + " = MOV_I_w8_upper_q1 0\n";
+        text += "  r" + Number(kHalves + 1) + " = MOV_I_w8_q1 0\n";
         for (uint32_t i = 0; i < kFlags; ++i)
             text += "  f" + Number(kFirstFlag + i) + " = UCMP_lt r0, 0\n";
         for (uint32_t reg = kFirstOwnRegister; reg < nextOwnRegister_; reg += 2 * size) {
@@ -235,7 +235,7 @@ private:
         for (uint32_t steps = 1 + Pick(3); steps; --steps) {
             const uint32_t first = std::stoul(whole.substr(1));
             Add(code, lower + ", " + upper + " = SIMDSPLITREG " + whole + "-r" + Number(first + 1));
-            Add(code, upper + " = IADD_w8_upper_q1 " + upper + ", " + Number(Pick(9)));
+            Add(code, upper + " = IADD_w8_q1 " + upper + ", " + Number(Pick(9)));
             Add(code, lower + " = IADD_w8 " + lower + ", " + Number(Pick(9)));
             whole = result;
             Add(code, whole + " = JOINREG " + lower + ", " + upper);

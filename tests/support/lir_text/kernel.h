@@ -21,7 +21,7 @@
 // its constants, res1 what a load or store of pixel and compute shaders is about. Behind | stand
 // the old values that a partial write keeps, with the components that are still needed.
 //
-// In small letters behind an opcode: _w8 (width), _q1 (quarter), _nomask _upper _pp (flags),
+// In small letters behind an opcode: _w8 (width), _q1 (quarter), _nomask _pp (flags),
 // _sat (_sat1 for destination 1), _gt _eq _ge _lt _ne _le, _all, _dual, _fixed (SetFixedRegisters).
 //
 // Words in small letters make an instruction with its labels, as the translators place them:

@@ -16,7 +16,7 @@ struct SName {
 };
 
 inline constexpr SName<Dovr3D::EInstructionFlags> kFlags[] = {
-    {"nomask", Dovr3D::kNoMask}, {"upper", Dovr3D::kUpperHalf}, {"pp", Dovr3D::kPartialPrecision}};
+    {"nomask", Dovr3D::kNoMask}, {"pp", Dovr3D::kPartialPrecision}};
 
 inline constexpr SName<Dovr3D::EComparison> kComparisons[] = {{"gt", Dovr3D::EComparison::Greater},
     {"eq", Dovr3D::EComparison::Equal}, {"ge", Dovr3D::EComparison::GreaterEqual},

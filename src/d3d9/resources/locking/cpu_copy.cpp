@@ -39,7 +39,8 @@ CCpuCopy::SMapping CCpuCopy::Open(
             return {};
     }
 
-    // A further lock widens the region, which is read anew: what the others wrote goes back first.
+    // A further lock widens the region, which is then read anew. So what the program has written
+    // under the open locks goes back first.
     if (openCount_ && isWritten_)
         Transfer(subresource, EDirection::ToAllocation);
     region_ = openCount_ ? Unite(region_, box) : box;

@@ -10,7 +10,8 @@ namespace D3d {
 
 class D3DSUBRESOURCE;
 
-// It holds only what is locked. Both directions need the subresource's allocation mapped.
+// The copy of one subresource. Only the part that is locked is filled and written back, both of
+// which need the subresource's allocation mapped.
 class CCpuCopy {
 public:
     struct SMapping {
@@ -24,10 +25,11 @@ public:
     CCpuCopy& operator=(const CCpuCopy&) = delete;
     ~CCpuCopy();
 
-    // The box lies inside the subresource. The address is null when memory ran out.
+    // Begins a lock of the box, which must lie inside the subresource. The address in the answer is
+    // null when memory ran out.
     SMapping Open(
         const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box, bool isRead, bool isWritten);
-    // Writes back what was locked for writing.
+    // Ends a lock, and writes the region back if any open lock was for writing.
     void Close(const D3DSUBRESOURCE& subresource);
     // Forgets the open locks and what they wrote.
     void Abandon() {
@@ -43,7 +45,7 @@ private:
     uint8_t* data_ = nullptr;
     uint32_t pitch_ = 0;
     uint32_t slicePitch_ = 0;
-    // In texels; it holds all open locks.
+    // The box, in texels, that encloses all open locks.
     D3DDDIBOX region_ = {};
     uint32_t openCount_ = 0;
     bool isWritten_ = false;

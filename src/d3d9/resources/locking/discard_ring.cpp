@@ -51,13 +51,14 @@ HRESULT CDiscardRing::Discard(
     } else if (const HRESULT result = Map(resource, lock); result < 0) {
         return result;
     }
-    // The kernel's fresh memory has room for all copies, so the turn goes on as it was.
+    // The fresh memory has room for as many copies as the old, so the next copy in turn will do.
     copies_ = std::max(copies_, 1u);
     copy_ = (copy_ + 1) % copies_;
     return S_OK;
 }
 
-// Anew, so that the kernel waits or renames. The mapping serves later locks that write.
+// Maps the allocation anew, so that the kernel waits for the GPU or hands out fresh memory. Later
+// locks get the same mapping and may write, whatever this one is for.
 HRESULT CDiscardRing::Map(const D3DRESOURCE& resource, D3DDDICB_LOCK& lock) {
     Unmap(resource, lock.hAllocation);
     lock.Flags.Value &= ~(CallbackFlags::ReadOnly | CallbackFlags::WriteOnly);
@@ -83,7 +84,8 @@ bool CDiscardRing::RingAdvanceGpu(uint32_t copy, uint32_t allocationSize) {
     return true;
 }
 
-// True when the ring has moved into a larger allocation.
+// Called when a discard has found no copy left; now and then works out how many copies the program
+// needs. True when the ring has moved into a larger allocation.
 bool CDiscardRing::Adjust(D3DRESOURCE& resource, D3DALLOCATION& allocation) {
     const uint32_t now = presentedFrames.load(std::memory_order_relaxed);
     const uint32_t frames = now - adjustmentFrame_;
@@ -139,7 +141,7 @@ void CDiscardRing::FreeRetired(const D3DRESOURCE& resource) {
     if (!retired_)
         return;
     LH_D3DDEVICE& device = resource.GetDevice();
-    // Refused or not, no batch uses it after that.
+    // Whether the batch is submitted or refused: none uses the retired allocation any more.
     if (retiredBatch_ == device.GetSubmissionCount())
         (void)device.Flush();
     device.DestroyAllocation(std::exchange(retired_, 0));

@@ -16,36 +16,37 @@ namespace D3d {
 class D3DRESOURCE;
 struct D3DALLOCATION;
 
-// The ring's clock, for all devices of the process.
+// To be called for each frame that a device of this process presents: rings measure time in frames.
 void CountPresentedFrame();
 
 // Where a discard has put a buffer.
 struct SRenamedMemory {
     D3DKMT_HANDLE allocation = 0;
-    uint32_t copy = 0; // of the ring
+    uint32_t copy = 0; // its number in the ring
 };
 
-// Every lock of an allocation goes through it; a ring that is not enabled hands them on. It keeps
-// the allocation mapped from the first discard on.
+// Every lock of an allocation goes through its ring. Until Enable is called, the ring only hands
+// locks on to the kernel; after that, it keeps the allocation mapped from the first discard on.
 class CDiscardRing {
 public:
     static constexpr uint32_t kMaxCopies = 32;
-    static constexpr uint32_t kBudget = 8 << 20;
-    static constexpr uint32_t kAdjustmentInterval = 16;
+    static constexpr uint32_t kBudget = 8 << 20;        // bytes of all copies together
+    static constexpr uint32_t kAdjustmentInterval = 16; // frames
 
     void Enable(uint32_t bufferSize) { copySize_ = (bufferSize + 63) & ~63u; }
 
-    // The answer's address is that of the current copy. Only a lock that may wait lets the ring
-    // grow.
+    // Answers in `lock` the address of the current copy. `mayGrow` must be false beside calls on
+    // another thread: a ring that grows moves the buffer into another allocation.
     HRESULT RingLock(
         D3DRESOURCE& resource, D3DALLOCATION& allocation, D3DDDICB_LOCK& lock, bool mayGrow);
     HRESULT RingUnlock(const D3DRESOURCE& resource, D3DKMT_HANDLE handle) const;
-    // The one that the processor writes.
+    // The copy that the processor writes.
     uint32_t GetCopy() const { return copy_; }
 
-    // The GPU follows to this copy. False when it does not lie within so many bytes.
+    // Has the GPU read this copy from now on. False when an allocation of that size, in bytes,
+    // doesn't hold it.
     bool RingAdvanceGpu(uint32_t copy, uint32_t allocationSize);
-    // Of the copy that the GPU reads.
+    // Where in the allocation the copy begins that the GPU reads, in bytes.
     uint32_t GetGpuOffset() const { return gpuOffset_; }
 
     // Unmaps the ring and gives back the allocation that it has outgrown.
@@ -66,7 +67,7 @@ private:
     uint32_t copies_ = 0;
     uint32_t copy_ = 0;
     uint8_t* base_ = nullptr;
-    // The allocation that it has outgrown, and the last batch that may use it.
+    // The allocation that the ring has outgrown, and the last batch that may use that.
     D3DKMT_HANDLE retired_ = 0;
     uint32_t retiredBatch_ = 0;
     bool hasBeenAdjusted_ = false;

@@ -30,7 +30,8 @@ bool AreConsistent(uint32_t flags) {
 }
 
 uint32_t GetCallbackFlags(uint32_t flags) {
-    // A discard needs no promise, and must wait where it cannot be had.
+    // Fresh memory makes NoOverwrite's promise needless. And where the memory can't be discarded
+    // after all, the lock has to wait for the GPU, which NoOverwrite would prevent.
     if (flags & Flags::Discard)
         flags &= ~Flags::NoOverwrite;
     constexpr struct {
@@ -49,7 +50,7 @@ uint32_t GetCallbackFlags(uint32_t flags) {
     return callbackFlags;
 }
 
-// What a lock asks for: a box of texels, and for buffers where in it the bytes begin.
+// What a lock asks for: a box of texels, or everything from a byte offset on.
 struct SLockedPart {
     D3DDDIBOX box;
     uint32_t offset = 0;
@@ -92,12 +93,15 @@ void AnswerAddress(
     arguments.SlicePitch = 0;
 }
 
-// An allocation is discarded whole. A program gives up all levels and faces with the first one, and
-// may then discard the others, too, when it has already filled some. Other processes would go on
-// with the old memory.
-bool MayDiscard(const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box) {
+// Whether a lock of the box may get new memory in place of the old, which the GPU may still read.
+// That can't be while another lock has handed out the old memory, nor where other processes would
+// go on with it. And it is always the whole allocation that is replaced. A program gives up all
+// levels and faces with the first one; when it discards one of the others, it may have filled some
+// already.
+bool CanBeDiscarded(const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box) {
     const D3DRESOURCE& resource = subresource.GetResource();
-    if (resource.IsShared())
+    const D3DALLOCATION& allocation = subresource.GetAllocation();
+    if (allocation.lockCount || resource.IsShared() || !SarqResIsDirectlyMappable(allocation.info))
         return false;
     if (resource.IsBuffer())
         return true;
@@ -131,11 +135,12 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
     if (!(flags & Flags::ReadOnly))
         subresource->InvalidateClearMemory();
     uint32_t callbackFlags = GetCallbackFlags(flags);
-    // A copy is filled by reading, whatever the application means to do with it.
+    // The copy that the application gets is filled from the allocation, which must be readable for
+    // that even if the application only writes.
     const bool isInCopy = IsLockedInCopy(resource);
     if (isInCopy)
         callbackFlags &= ~CallbackFlags::WriteOnly;
-    if (!MayDiscard(*subresource, part.box))
+    if (!CanBeDiscarded(*subresource, part.box))
         callbackFlags &= ~CallbackFlags::Discard;
     const HRESULT result = LockSubresource(*subresource, callbackFlags);
     if (result < 0)
@@ -170,13 +175,15 @@ HRESULT UnlockForApplication(D3DSUBRESOURCE& subresource) {
         OnQueryUnlocked(subresource.GetResource());
     if (result < 0 || !wasWritten || !subresource.GetResource().IsRotated())
         return result;
-    // Nobody presents what is written into a primary.
+    // A rotated primary has a stand-in that is scanned out, and no present would bring it up to
+    // date.
     return SubmitForGood(
         subresource.GetResource().GetDevice(), [&] { return UpdateScannedOut(subresource); });
 }
 
-// Beside an entry on another thread: it leaves alone what that one may change, down to the question
-// whether the batch that is being written uses the buffer.
+// Runs while another thread may be inside any other entry of the device. So it touches nothing that
+// such an entry changes, and doesn't even ask whether the batch that is being written uses the
+// buffer.
 HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
     const uint32_t flags = arguments.Flags.Value;
     const D3DRESOURCE* resource = D3DRESOURCE::FromHandle(arguments.hResource);
@@ -190,9 +197,8 @@ HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
 
     D3DALLOCATION& allocation = buffer->GetAllocation();
     const bool discards = flags & AsyncFlags::Discard;
-    // The runtime then takes the way that may wait.
-    if (discards && (allocation.lockCount || resource->IsShared() ||
-                        !SarqResIsDirectlyMappable(allocation.info)))
+    // The runtime then calls Lock, which may wait.
+    if (discards && !CanBeDiscarded(*buffer, part.box))
         return D3DERR_WASSTILLDRAWING;
     const uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);
     if (MapAllocation(buffer->GetResource(), allocation, callbackFlags, false) < 0)

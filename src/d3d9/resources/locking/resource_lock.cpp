@@ -13,7 +13,6 @@
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "platform/results.h"
-#include "surface_layout/cache_policy.h"
 
 namespace D3d {
 
@@ -38,17 +37,18 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
     lock.Flags.Value = flags | Flags::LockEntire;
     if (!allocation.IsTiled())
         return lock;
-    // What goes through an aperture always waits for the GPU, whatever the program promises.
+    // A lock through an aperture always waits for the GPU, whatever the program promises.
     if (flags & Flags::IgnoreSync)
         lock.Flags.Value &= ~(Flags::IgnoreSync | Flags::DonotWait);
     lock.Flags.Value |= kThroughAperture;
     return lock;
 }
 
-// What is locked already stays mapped, and the kernel lets no aperture be taken twice. The open
-// locks waited for all but what the GPU has been given since; every batch ends with a write into
-// the completion record, so whoever may lock that has nothing left to wait for. The runtime lets no
-// lock fail behind an open one, but for who doesn't want to wait.
+// Has a further lock of an allocation wait for the GPU. The kernel can't do that here: the
+// allocation is mapped already, and the kernel lets no aperture be taken twice. The open locks
+// waited for all but the batches since. Every batch ends with a write into the completion record,
+// so once that can be locked, they are done. The runtime expects a lock beside an open one to
+// succeed, unless the program doesn't want to wait.
 HRESULT WaitForLaterUses(
     const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
@@ -69,7 +69,7 @@ HRESULT WaitForLaterUses(
     return S_OK;
 }
 
-// Only this part is copied, there and back: the GPU may be writing the others.
+// Copies only this subresource, there and back: the GPU may be writing the others meanwhile.
 HRESULT LockThroughCompanion(D3DSUBRESOURCE& subresource, uint32_t flags) {
     uint32_t& lockCount = subresource.GetCompanionLockCount();
     D3DSUBRESOURCE* copy =
@@ -103,8 +103,8 @@ HRESULT UnlockThroughCompanion(D3DSUBRESOURCE& subresource, D3DSUBRESOURCE& comp
     return result;
 }
 
-// The kernel can wait only for what has been submitted. False when that is refused, and the memory
-// lacks what was drawn.
+// Submits the batch if a lock has to wait for it: the kernel knows only what has been submitted.
+// False when the runtime refuses the batch, so that the memory lacks what was drawn.
 bool SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
     LH_D3DDEVICE& device = subresource.GetResource().GetDevice();
     if (flags & (Flags::IgnoreSync | Flags::Discard))
@@ -114,7 +114,7 @@ bool SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
     const bool isDrawn = subresource.IsBusy(EGpuUse::Write);
     const bool isAwaited =
         isDrawn || (!(flags & Flags::ReadOnly) && subresource.IsBusy(EGpuUse::Read));
-    // What the batch only read lacks nothing.
+    // When the batch only reads the subresource, its loss does no harm here.
     return !isAwaited || device.Flush() || !isDrawn;
 }
 
@@ -124,16 +124,17 @@ HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
     HRESULT result = MapAllocation(resource, allocation, flags, true);
     if (!(flags & Flags::Discard))
         return result;
-    if (result < 0 && !(result == E_INVALIDARG && resource.IsShared())) {
-        // Taken or refused, the batch keeps no memory that could serve again.
+    if (result < 0) {
+        // Whether the batch is submitted or refused, it no longer holds old memory that could serve
+        // again.
         (void)resource.GetDevice().Flush();
         result = MapAllocation(resource, allocation, flags | Flags::NoExistingReference, true);
     }
     if (result < 0)
         return result;
     (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // it has just been made
-    // The GPU has done nothing with it yet, so locks of other levels need not wait meanwhile. But
-    // the old memory must stay for as long as the batch that is being written uses it.
+    // The GPU has done nothing with the fresh memory yet, so locks of other levels need not wait.
+    // But while the batch that is being written uses the old memory, that use must stay on record.
     if (!subresource.IsBusy(EGpuUse::ReadOrWrite))
         allocation.MarkIdle(EGpuUse::ReadOrWrite);
     return result;
@@ -143,7 +144,8 @@ HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
 
 HRESULT MapAllocation(
     D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t flags, bool mayWait) {
-    // Buffers that are filled bit by bit ask the runtime only once.
+    // Programs fill buffers bit by bit, with a lock for each. Only the first of these asks the
+    // runtime.
     const bool isPersistent = (flags & Flags::IgnoreSync) && resource.IsBuffer();
     if (!allocation.lockCount && (!isPersistent || (flags & Flags::Discard)))
         Unmap(resource, allocation);
@@ -176,8 +178,8 @@ bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory)
         return false;
     allocation.SetHandle(memory.allocation);
     if (resource.IsBuffer()) {
-        // Draws look up the memory of buffers every time. Who reads past the end must not find
-        // another copy there.
+        // Draws look up the memory of buffers every time, so nothing is bound anew. A shader that
+        // reads past the buffer's end must not find the ring's next copy there.
         Dovr3D::CResource& buffer = *allocation.hardware;
         buffer.size = subresource.GetRingOffset() + subresource.GetWidth();
         buffer.dirtyMask |= buffer.rebindMask;
@@ -203,15 +205,12 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     if (!ResolveIntoMemory(subresource))
         return E_OUTOFMEMORY;
 
-    // The runtime gives no aperture for what other processes may use.
+    // The runtime gives no aperture for a surface that other processes may use.
     const bool hasNoAperture = allocation.IsTiled() && resource.IsShared() &&
                                !resource.IsOpened() && !allocation.IsPrimary();
     if (hasNoAperture || !allocation.isMappable)
         return LockThroughCompanion(subresource, flags);
 
-    // What is locked already stays where it is.
-    if (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info))
-        flags &= ~Flags::Discard;
     if (!SubmitWorkOn(subresource, flags))
         return E_OUTOFMEMORY;
     const HRESULT result = LockDirectly(subresource, flags);
@@ -221,7 +220,7 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     // All apertures are taken.
     if (result == D3DERR_NOTAVAILABLE)
         return D3DERR_WASSTILLDRAWING;
-    // What the open locks have handed out cannot move into a copy.
+    // With open locks there is no way through a copy: the program writes where those point.
     return allocation.lockCount ? result : LockThroughCompanion(subresource, flags);
 }
 
@@ -239,7 +238,8 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
         return result;
     if (!subresource.GetResource().IsBuffer())
         allocation.NoteWritten();
-    // What is made of the stencil goes out at once: nothing says that a later batch must do it.
+    // The commands that take over a new stencil are submitted at once: if their batch was lost
+    // later, nothing would tell that they have to be repeated.
     const auto note = [&] { return NoteMemoryWritten(subresource) ? S_OK : E_OUTOFMEMORY; };
     const HRESULT noted = subresource.GetFormat().surfaceFormat == ESurfaceFormat::D24S8
                               ? SubmitForGood(subresource.GetResource().GetDevice(), note)

@@ -1,4 +1,4 @@
-// Mapping a subresource for the processor, for the runtime's entries and for the driver's own
+// Maps subresources for the processor: for the runtime's lock entries and for the driver's own
 // needs.
 #pragma once
 
@@ -13,17 +13,21 @@ class D3DSUBRESOURCE;
 struct D3DALLOCATION;
 struct SRenamedMemory;
 
-// With D3DDDICB_LOCKFLAGS. Submits the batch if the lock must wait for it. Afterwards the
-// subresource's GetRows has an address; after a discard its allocation may be another.
+// Takes D3DDDICB_LOCKFLAGS, and submits the batch if the lock must wait for it. Afterwards the
+// subresource's GetRows has an address. Whoever asks for a discard has made sure that it is
+// possible: no lock of the allocation is open, no other process uses it, and it can be mapped as it
+// is. The kernel may then hand out another allocation.
 [[nodiscard]] HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t callbackFlags);
 [[nodiscard]] HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource);
 // Unmaps whatever is mapped of a resource that the application has given up.
 void AbandonLocks(D3DRESOURCE& resource);
 
-// The part of a lock that neither submits nor binds: the GPU goes on with the memory it has.
+// The part of a lock that neither submits the batch nor binds new memory: until RenameAllocation,
+// the GPU goes on with the memory that it has.
 [[nodiscard]] HRESULT MapAllocation(
     D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t callbackFlags, bool mayWait);
-// The GPU takes over what a discard has handed out. False for what none can have.
+// Has the GPU use the memory that a discard has handed out. False when no discard can have answered
+// this.
 [[nodiscard]] bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory);
 
 // Keeps a subresource mapped for as long as it lives. One in system memory is mapped anyway.
@@ -35,7 +39,7 @@ public:
     CScopedLock& operator=(const CScopedLock&) = delete;
 
     explicit operator bool() const { return isMapped_; }
-    // False when the runtime refuses.
+    // False when the runtime refuses to unlock.
     bool Unlock();
 
 private:

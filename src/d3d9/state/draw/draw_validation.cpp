@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
-#include "d3d9/device/context/hardware_work.h"
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
 #include "d3d9/resources/binding/gpu_usage.h"
+#include "d3d9/resources/pending_resolves.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/shaders/pixel/fixed_function_shader.h"
 #include "d3d9/shaders/shader_state.h"
@@ -13,9 +15,6 @@
 #include "d3d9/state/textures/sampler_state_manager.h"
 #include "d3d9/state/textures/texture_stages.h"
 #include "d3d9/state/vertex/vertex_processor.h"
-#include "dovr3d/runtime/context/context.h"
-#include "dovr3d/runtime/processors/clear/clear_processor.h"
-#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/resource.h"
 #include "dovr3d/runtime/resources/sampler_state.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
@@ -30,7 +29,7 @@ using Dovr3D::EResourceDimension;
 
 constexpr uint32_t kBlendStages = (1u << kTextureStageCount) - 1;
 
-// The samplers of the mask that have changed; they count as dealt with.
+// Answers which samplers of the mask have changed, and strikes them off the changes.
 CEachBit Take(uint32_t& changes, uint32_t samplers) {
     const uint32_t taken = changes & samplers;
     changes &= ~taken;
@@ -80,7 +79,7 @@ public:
 private:
     uint32_t Get(uint32_t sampler, uint32_t state) const { return stages_.Get(sampler, state); }
 
-    // Null also for what the GPU cannot sample.
+    // Null also for a texture that the GPU cannot sample.
     D3DRESOURCE* GetTexture(uint32_t sampler) const {
         D3DRESOURCE* texture = stages_.GetTexture(sampler);
         return texture && !texture->IsInSystemMemory() && !texture->IsBuffer() ? texture : nullptr;
@@ -129,28 +128,17 @@ private:
         return true;
     }
 
-    // What was drawn into a texture, or cleared, may not be in its memory yet. That can happen
-    // while it stays bound.
+    // Brings into a texture's memory what was drawn into it, or cleared. Every draw has to ask, as
+    // that can happen while the texture stays bound.
     bool FinishRendering(uint32_t sampler) {
         const D3DRESOURCE* texture = GetTexture(sampler);
         if (!texture)
             return true;
         D3DSUBRESOURCE& surface = texture->GetFirstSubresource();
-        Dovr3D::CResource& resource = *surface.GetDovr3DResource();
-        Dovr3D::CPublicClearProcessor& clears = *context_.GetHardwareContext().GetClearProcessor();
-
-        const Dovr3D::SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
+        const Dovr3D::CResource& resource = *surface.GetDovr3DResource();
         bool isInMemory = true;
-        if (auxiliary && auxiliary->fastClear->isPending) [[unlikely]]
-            isInMemory = Resolve(surface, [&] { return clears.ResolveFastClear(resource); });
-        if (resource.GetDepthLevels()) [[unlikely]] {
-            Dovr3D::CSurfaceState* view = surface.GetSamplingView();
-            if (view && clears.IsFastClearPending(*view)) {
-                isInMemory &= Resolve(surface, [&] {
-                    return clears.ResolveDepthView(*view, Dovr3D::EDepthOperation::ResolveDepth);
-                });
-            }
-        }
+        if (MayNeedResolveForSampling(resource)) [[unlikely]]
+            isInMemory = ResolveForSampling(surface);
         if (resource.bindingKind >= Dovr3D::EBindingKind::Rendered) [[unlikely]] {
             processor_.RequestCacheFlushes();
             changes_.binding |= 1u << sampler;
@@ -158,19 +146,10 @@ private:
         return isInMemory;
     }
 
-    template <class Work>
-    bool Resolve(const D3DSUBRESOURCE& surface, Work work) {
-        const CStatisticsPause pause(context_);
-        const uint32_t result = RunHardwareWork(context_, work);
-        surface.MarkUsed(EGpuUse::ReadOrWrite);
-        processor_.RequestCacheFlushes();
-        return Dovr3D::Succeeded(result);
-    }
-
     bool BindSamplerTexture(uint32_t sampler) {
         D3DRESOURCE* texture = GetTexture(sampler);
         UpdateColorKey(sampler, texture);
-        // No texture reads the same everywhere, beyond its border too.
+        // Without a texture the shader reads one colour everywhere, beyond the border too.
         const D3DCOLOR border =
             texture ? Get(sampler, D3DTSS_BORDERCOLOR) : LH_D3DCONTEXT::kDummyTexel;
         if (!texture && !(texture = context_.GetDummyTexture()))
@@ -215,15 +194,16 @@ private:
         const bool hasLevels = texture && Get(sampler, D3DTSS_MIPFILTER) != D3DDDITEXF_NONE;
         const uint32_t last =
             hasLevels ? GetLastSampledLevel(*texture, context_.GetFeatures().smallCubeLevels) : 0;
-        // The sampler may keep within its levels before it tells smaller texels from larger ones.
-        // With 0 as the last it would never use the filter for smaller ones; this still is level 0.
+        // The sampler may clamp to the last level before it chooses between the filters for
+        // enlarged and for reduced texels. With 0 as the last level it would never take the latter;
+        // with this step it does, and still reads level 0.
         constexpr float kLeastStep = 1 / 64.0f;
         samplers_.Set(sampler, &SSamplerState::lastLevel, std::max(float(last), kLeastStep));
         samplers_.Set(sampler, &SSamplerState::firstLevel,
             float(std::min(Get(sampler, D3DTSS_MAXMIPLEVEL), last)));
     }
 
-    // All that the pixel shader's translation depends on.
+    // Tells the pixel shader all about a stage's texture that its translation depends on.
     void DescribeTexture(uint32_t stage) {
         const D3DRESOURCE* texture = GetTexture(stage);
         const bool isShadowMap = texture && texture->GetFormat().IsShadowMap();

@@ -9,7 +9,8 @@ namespace D3d {
 class D3DRESOURCE;
 class LH_D3DCONTEXT;
 
-// Some samplers cannot read the levels of a compressed cube that are smaller than a block.
+// The last mip level that the sampler may read. Some adapters' samplers can't read the levels of a
+// compressed cube that are smaller than a block.
 uint32_t GetLastSampledLevel(const D3DRESOURCE& texture, bool hasSmallCubeLevels);
 
 // Only the samplers that the shaders read are looked at; the others' changes wait. False when

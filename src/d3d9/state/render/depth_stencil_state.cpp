@@ -1,14 +1,12 @@
 // The render states of the depth and stencil tests.
 #include <algorithm>
 
-#include "d3d9/device/context/hardware_work.h"
 #include "d3d9/resources/binding/target_bindings.h"
+#include "d3d9/resources/blit/clear_processor_work.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/state/render/render_state.h"
 #include "d3d9/state/render/render_state_conversions.h"
 #include "d3d9/state/textures/texture_stages.h"
-#include "dovr3d/runtime/context/context.h"
-#include "dovr3d/runtime/processors/clear/clear_processor.h"
 #include "dovr3d/runtime/resources/resource.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 
@@ -144,15 +142,13 @@ void CRenderState::ResolveDepthIntoTexture() {
     if (&destination == source || !destination.GetSamplingView())
         return;
 
-    const CStatisticsPause pause(context_);
-    RunHardwareWork(context_, [&] {
-        return context_.GetHardwareContext().GetClearProcessor()->CopyTextureToDepth(
-            *destination.GetDovr3DResource(), destination.GetFormat().surfaceFormat,
-            *source->GetDovr3DResource(), source->GetFormat().surfaceFormat);
+    // A render state has nobody to tell of a failure.
+    (void)RunClearProcessor(destination, [&](Dovr3D::CPublicClearProcessor& processor) {
+        return processor.CopyTextureToDepth(*destination.GetDovr3DResource(),
+            destination.GetFormat().surfaceFormat, *source->GetDovr3DResource(),
+            source->GetFormat().surfaceFormat);
     });
-    processor_.RequestCacheFlushes();
     source->MarkUsed(EGpuUse::Read);
-    destination.MarkUsed(EGpuUse::ReadOrWrite);
     destination.InvalidateClearMemory();
 }
 

@@ -161,7 +161,7 @@ bool CLirBuilder::Append(CVorn4LIRInstruction* instruction) const {
         return false;
     }
     instruction->SetFlags(instruction->GetFlags() | form_.flags);
-    instruction->SetQuarter(form_.quarter);
+    instruction->SetQuarter(instruction->GetQuarter() | form_.quarter);
     return Report(list_->Append(instruction));
 }
 

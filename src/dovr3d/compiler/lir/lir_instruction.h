@@ -45,12 +45,14 @@ struct STranslatedSource;
 struct SValueNumberingKeyHeader;
 
 using CRegisterSet = Ktl::CBitSet<CAllocator>;
-// One for each register; those of one class share a register in the end, the class's value.
+// The classes into which registers are merged, with a node for each register. All registers of a
+// class become one in the end: the class's value.
 using CRegisterClass = Ktl::CDisjointSet<uint32_t, CAllocator>;
 
-// Two bits a component, x lowest.
+// A swizzle has two bits for each component, those of x lowest: the component that is read in its
+// place.
 inline constexpr uint8_t kIdentitySwizzle = 0xE4;
-// Bit 0 is x.
+// In a mask of a register's components, bit 0 is x.
 inline constexpr uint8_t kAllChannels = 0xF;
 
 constexpr uint32_t GetSelector(uint32_t swizzle, uint32_t component) {
@@ -60,15 +62,14 @@ constexpr uint32_t GetSelector(uint32_t swizzle, uint32_t component) {
 // What the passes and the emitters must know about an instruction as a whole.
 enum EInstructionFlags : uint32_t {
     kPartialPrecision = 1u << 0,
-    kUpperHalf = 1u << 1,
     // Runs in every channel, whatever the execution mask.
     kNoMask = 1u << 3,
 };
 
 // Which part of a register pair a destination fills: the register allocator keeps the parts apart.
-// The half or quarter of the dispatch is added.
+// A half or quarter has the number of that half or quarter of the dispatch added to its code.
 enum EPlacementCode : uint32_t {
-    // Other channels than those that run, or now these and now those.
+    // The destination is written in other channels than those that run, or not always in the same.
     kWholePlacement = 1,
     kHalfPlacement = 2,
     kQuarterPlacement = 4,
@@ -103,7 +104,7 @@ struct SWrittenSlot {
     uint32_t offset = 0; // of its first register among all registers written
     uint32_t count = 0;
     uint8_t writeMask = kAllChannels;
-    // Narrowed by liveness: the channels that somebody reads.
+    // The channels that somebody reads, as far as liveness has found out.
     uint8_t liveMask = kAllChannels;
 
     uint8_t GetEffectiveMask() const { return writeMask & liveMask; }
@@ -114,8 +115,8 @@ struct SPassState {
     // An instruction that a pass has given up; removed at the next walk.
     bool isDead = false;
 
-    // Values that are the same in all channels: whether this is one, and the block to whose region
-    // it belongs (kVarying: none).
+    // For values that are the same in all channels: whether the instruction computes one, and the
+    // block to whose region it belongs (kVarying: none).
     static constexpr uint32_t kVarying = 0xFFFFFFFF;
     static constexpr uint32_t kUniformCandidate = 1;
     static constexpr uint32_t kScalarForm = 2;
@@ -149,17 +150,19 @@ public:
     bool Is(Opcode opcode) const {
         return opcode_ == static_cast<uint32_t>(opcode);
     }
-    // Channels that one instruction covers; 0 for those without a width.
+    // The channels that the instruction covers; 0 when it has no width.
     uint32_t GetSimdWidth() const { return simdWidth_; }
+    // Which eight of the dispatch's 32 channels an instruction begins with. One of sixteen channels
+    // has quarter 0 or 2.
     uint32_t GetQuarter() const { return quarter_; }
     void SetQuarter(uint32_t quarter) { quarter_ = quarter; }
+    // Whether an instruction of eight channels runs in the upper half of their sixteen.
+    bool IsUpperHalf() const { return quarter_ % 2 != 0; }
     // Which quarter of the dispatch the register at this position of an operand holds. A value of
     // sixteen channels has its lower eight in one register and the upper eight in the next.
     uint32_t GetQuarterAt(uint32_t position) const {
         return simdWidth_ == 16 ? quarter_ | position % 2 : quarter_;
     }
-    // For an instruction of eight channels, which moves a single register.
-    void RunInQuarter(uint32_t quarter);
     // Has this instruction, which moves a single register of the writer's, run in the channels that
     // the register holds.
     void TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg);
@@ -276,7 +279,8 @@ public:
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetReplicatedVectorSource(uint32_t source, uint32_t reg, uint32_t subRegister);
-    // Whatever the source was before; 2 when there is no room for so many.
+    // Gives the source these registers, whatever it was before; 2 when there is no room for so
+    // many.
     uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
 
     // Scalar sources stay scalar. Neither swizzle nor modifiers nor immediates are copied.
@@ -295,8 +299,8 @@ public:
     }
     static uint32_t CopyRegisters(std::span<const uint32_t> from, std::span<uint32_t> to);
 
-    // The same from what a translator knows of a shader's registers. No caller reaches this:
-    // CLirBuilder fills the operands.
+    // Filling operands from what a translator knows of a shader's registers. No caller reaches
+    // this: CLirBuilder fills the operands.
     void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
         bool useSelectedComponent, uint32_t component);
     void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
@@ -309,8 +313,8 @@ public:
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
     void RemoveReadRegister(uint32_t position);
-    // Those that passState.preloadedPayload names: their values come into the message by
-    // themselves.
+    // Removes the registers that passState.preloadedPayload names: whoever computes their values
+    // writes them into the message.
     void DropPreloadedRegisters();
     void RemoveWrittenRegister(uint32_t position);
     // Leaves the slot without registers.
@@ -322,7 +326,7 @@ public:
         while (slot.count)
             RemoveWrittenRegister(slot.offset);
     }
-    // Takes the destination away, with its registers.
+    // Removes the destination with its registers.
     uint32_t RemoveWrittenSlot(uint32_t destination);
     // Gives the source slot one more register at its end; 2 when the instruction has no room left.
     uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
@@ -333,9 +337,11 @@ public:
     uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
-    // While the instruction still names its registers. Cannot fail.
+    // To be called while the instruction still names the registers that the table has it under.
+    // Cannot fail.
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
-    // Both, around a change of the operands. `change` may answer a result word.
+    // Changes the operands of an instruction that the table knows. `change` may answer a result
+    // word.
     template <class Change>
     uint32_t ChangeOperands(CVorn4SSAMappingTable& table, Change change) {
         RemoveFromSSAMappingTable(table);
@@ -350,8 +356,9 @@ public:
     // Marks this instruction, and all whose results it needs, to run in every channel.
     uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
 
-    // New numbers for the destinations that IsFixedRegisterWrittenSlot names: from the renumbering
-    // counter, fresh virtual registers, and the registers kept free for such needs.
+    // These three give new registers to the destinations that IsFixedRegisterWrittenSlot names: the
+    // first from the renumbering counter, the second fresh virtual ones, the third those that are
+    // kept free for such needs.
     void RenameWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
     void NumberWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
     void AssignSpareRegisters(const CVorn4ShaderSymbolTable& symbols);
@@ -375,7 +382,7 @@ public:
 
     // ---- What is it?
 
-    // Must stay although nobody reads what it writes.
+    // The instruction must stay although nobody reads what it writes.
     virtual bool HasSideEffects() const { return false; }
     virtual bool IsInit() const { return false; }
     virtual bool IsLabel() const { return false; }
@@ -400,7 +407,7 @@ public:
     virtual bool IsInstrumentation() const { return false; }
     virtual bool IsComparison() const { return false; }
     virtual bool IsDiscard() const { return false; }
-    // Nothing moves across it.
+    // No pass may move other instructions across this one.
     virtual bool IsOrderingBarrier() const { return false; }
     virtual bool IsInputLookupTable() const { return false; }
     virtual bool IsIndirectInputLoad() const { return false; }
@@ -423,17 +430,17 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    // Its native instructions may use the accumulator: no value can be passed on through it
-    // meanwhile.
+    // The instruction's native code may use the accumulator, so that no value can be passed on
+    // through it meanwhile.
     virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
-    // Gradients, and samples that choose the level of detail by them: what a channel gets depends
-    // on the sources of its neighbours, too.
+    // Whether a channel's result depends on its neighbours' sources, too: gradients do, and samples
+    // that choose the level of detail by them.
     virtual bool DependsOnNeighbours() const { return false; }
 
-    // After registers are merged: does it move each register onto itself? Null compares the
-    // numbers.
+    // Whether the instruction moves each register onto itself once registers are merged into these
+    // classes. Without classes, only a copy between equal numbers does.
     bool IsSelfCopy(std::span<CRegisterClass> classes) const;
     // In SSA form: whoever reads a result may as well read the source register at its position.
     bool IsForwardableCopy() const;
@@ -516,12 +523,12 @@ public:
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
-        // On its way it is cut to 0 … 1.
+        // The value is cut to 0 … 1 as it is copied.
         bool isSaturated = false;
     };
     SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const;
-    // The same for a message that has registers of its own, on generation 6. Whoever computes the
-    // value may write it there, saturated if need be.
+    // LocatePayloadElement for a message of generation 6, which has registers of its own. Whoever
+    // computes the value may write it there, saturated if need be.
     SPayloadElement LocateMessageElement(uint32_t position) const;
     // Whether any of these registers of the payload does not hold its source already: because both
     // are one register, or because whoever computed the value has written it into the message.
@@ -532,8 +539,9 @@ public:
     // copies and spills of it must be whole, too, and it shares no register with what other
     // channels keep.
     virtual bool WritesAllChannels(uint32_t /*destination*/) const { return IsNoMask(); }
-    // An EPlacementCode. In a payload values lie as they do elsewhere, though it may be written
-    // whole: its message reads it at once, so nothing of it ever waits.
+    // Answers an EPlacementCode. A payload may be written whole, but its values lie where those of
+    // other destinations do. As its message reads it at once, no channel ever has to keep a value
+    // in it.
     uint32_t GetWrittenSlotPartition(uint32_t destination) const {
         const bool isWhole = WritesAllChannels(destination) &&
                              (IsNoMask() || destination != GetPayloadDestination());
@@ -570,16 +578,17 @@ public:
     // ---- Emission
 
     virtual uint32_t EmitCode(CVorn4CodeGeneratorContext& context);
-    // The quarter control of the native instruction being built; part 1 is its second half.
+    // Sets the quarter control of the native instruction that the encoder is building. Part 1 means
+    // that it does the second half of this instruction's channels.
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For those that assemble a payload, and messages of generation 6: what brings the value at
-    // this position.
+    // What brings the value at this position of the message. Answered by classes that assemble a
+    // payload, and by messages of generation 6.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of what is written only in the channels that run.
     virtual uint32_t GetMaskedPlacement(uint32_t destination) const;
-    // The same for messages, whose answers and payloads have any number of registers.
+    // GetMaskedPlacement for messages, whose answers and payloads have any number of registers.
     // `headerLength` is that of a payload that has a header, 1 or 2.
     uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 
@@ -607,7 +616,8 @@ protected:
 
     void SetOpcode(uint32_t opcode) { opcode_ = opcode; }
 
-    // For SwapSources: registers, immediates and all that the slots hold. Modifiers stay.
+    // The part of SwapSources that exchanges registers, immediates and all that the slots hold.
+    // Modifiers stay.
     uint32_t ExchangeSources(uint32_t first, uint32_t second);
 
     // Whether the set has any of the destination's registers.
@@ -672,8 +682,8 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for the platform's generation: `Vorn6` serves generation 6 and `Vorn7` all later ones.
-// Where the instruction does not exist, its class is void.
+// CreateInstruction for the platform's generation: `Vorn6` is the class for generation 6 and
+// `Vorn7` that for all later ones; void where the instruction does not exist.
 template <class Vorn6, class Vorn7 = Vorn6, class Instruction, class... Arguments>
 uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, Instruction*& out,
     CMultiPoolAllocator& pool, const Arguments&... arguments) {

@@ -279,14 +279,9 @@ uint32_t CVorn4LIRInstruction::CopyAddedSources(const CVorn4LIRInstruction& othe
     return kSuccess;
 }
 
-void CVorn4LIRInstruction::RunInQuarter(uint32_t quarter) {
-    quarter_ = quarter;
-    flags_ = (flags_ & ~kUpperHalf) | (quarter % 2) * kUpperHalf;
-}
-
 void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
     quarter_ = writer.quarter_;
-    flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);
+    flags_ &= ~kNoMask;
     // A value that was written once for all channels must be copied for all of them. Other unmasked
     // values may be copied where only some channels run, and must not reach the rest.
     if (writer.passState.uniformMark == SPassState::kScalarForm) {
@@ -299,7 +294,7 @@ void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, ui
         const auto registers = writer.RegistersOf(slot);
         const auto position = std::ranges::find(registers, reg) - registers.begin();
         if (writer.simdWidth_ == 16 && position < std::ssize(registers) && position % 2)
-            RunInQuarter(writer.GetQuarterAt(static_cast<uint32_t>(position)));
+            quarter_ = writer.GetQuarterAt(static_cast<uint32_t>(position));
     }
 }
 

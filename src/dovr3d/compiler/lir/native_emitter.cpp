@@ -231,8 +231,7 @@ CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t
     if (width < 4)
         return {.channels = perRegister, .mask = EMask::All};
     return {.channels = std::min(width, perRegister * registers),
-        .isSecondPart = width > 8 ? perRegister * index % width != 0
-                                  : (instruction_->GetFlags() & kUpperHalf) != 0};
+        .isSecondPart = width > 8 ? perRegister * index % width != 0 : instruction_->IsUpperHalf()};
 }
 
 void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from) {

@@ -22,7 +22,8 @@ class CBufferState;
 struct SAuxiliaryRecord;
 struct SDepthLevelRecord;
 
-// Of resources and of views; the last two are kinds of views only.
+// The kinds of resources, and of views on them. RawBuffer and StructuredBuffer are kinds of views
+// only.
 enum class EResourceType : uint32_t {
     Surface1D = 1,
     Surface2D,
@@ -44,14 +45,14 @@ enum class EAccess : uint32_t { Read, Write };
 
 // The roles in which a resource may be bound, and those in which it is.
 namespace ResourceUsage {
-// Both have one bit for each shader stage.
+// These two have one bit for each shader stage.
 inline constexpr uint32_t kShaderRead = 0x3F;
 inline constexpr uint32_t kConstantBuffer = 0xFC0;
 inline constexpr uint32_t kRenderTarget = 0x1000;
 inline constexpr uint32_t kDepthBuffer = 0x2000;
 inline constexpr uint32_t kVertexBuffer = 0x4000;
 inline constexpr uint32_t kIndexBuffer = 0x8000;
-// The GPU writes it for the processor to read.
+// The GPU writes the resource for the processor to read.
 inline constexpr uint32_t kReadBack = 0x10000;
 inline constexpr uint32_t kStreamOutput = 0x20000;
 inline constexpr uint32_t kComputeWrite = 0x40000;
@@ -66,7 +67,7 @@ enum class EBindingKind : uint32_t { None, Read, Rendered, ShaderWritten };
 // Records that other layers hang on a resource, and free again.
 struct SResourceAttachments {
     SarqResInfo* layout = nullptr;
-    // One for each mip level.
+    // An array with a record for each mip level.
     SDepthLevelRecord* depthLevels = nullptr;
     CBufferState* counterStorage = nullptr;
     SAuxiliaryRecord* auxiliary = nullptr;
@@ -87,7 +88,7 @@ struct SResourceDescription {
     uint32_t arraySize = 1;
     uint32_t sampleCount = 1;
     uint32_t multisampleLayout = 0;
-    // Of a structured buffer.
+    // Bytes from one element of a structured buffer to the next.
     uint32_t stride = 0;
     uint32_t usageFlags = 0;
 };
@@ -99,7 +100,7 @@ public:
     uint32_t Initialize() { return kSuccess; }
 
     bool IsAlias() const { return parent != this; }
-    // Whether it is a CSurface2DResource, as volumes and cubes are too.
+    // Whether the resource is a CSurface2DResource, as volumes and cubes are too.
     bool HasRows() const { return type >= EResourceType::Surface2D && type <= EResourceType::Cube; }
 
     // An alias that has no record of its own answers that of its source.
@@ -113,7 +114,8 @@ public:
         lastUse[static_cast<uint32_t>(access)] = sequence;
     }
 
-    // The memory is another from now on: wherever the resource is bound, it must be sent again.
+    // The resource has other memory from now on: wherever it is bound, its state must be sent
+    // again.
     void ReplaceAllocation(uint32_t handle) {
         if (handle != allocationHandle)
             dirtyMask |= rebindMask;
@@ -126,18 +128,21 @@ public:
     CResource* parent = this;
 
     EBindingKind bindingKind = EBindingKind::None;
-    // Of ResourceUsage: the roles whose state must be written again, and those it is bound in.
+    // Bits of ResourceUsage: the roles in which the resource's state must be written again, and all
+    // in which it is bound.
     uint32_t dirtyMask = 0;
     uint32_t rebindMask = 0;
 
-    // 0 where commands name memory by relocation.
+    // 0 where commands name memory by its allocation, and the kernel puts in the address.
     uint64_t gpuAddress;
     uint32_t allocationHandle;
-    // Its place in the allocation table, if that place still holds its handle.
+    // The handle's place in the batch's allocation table, unless that place holds another handle by
+    // now.
     uint32_t allocationIndex = 0;
-    // Of several copies in the allocation, up to the end of the one that the GPU reads.
+    // In bytes. When the allocation holds several copies, up to the end of the one that the GPU
+    // reads.
     uint32_t size;
-    // Sequence numbers, by EAccess.
+    // The sequence numbers of the last batches that read and that wrote the resource, by EAccess.
     uint64_t lastUse[2] = {};
     // The low half of the sequence number of the last submission that stamped it. No caller reaches
     // this but to set it.
@@ -150,7 +155,7 @@ public:
 protected:
     CResource(EResourceType resourceType, const SResourceDescription& description);
     void BecomeAliasOf(CResource& source);
-    // What an alias takes over.
+    // What an alias of this resource takes over.
     virtual SResourceDescription Describe() const;
 
     template <class T>
@@ -170,7 +175,7 @@ private:
 
 class CSurfaceResource : public CResource {
 public:
-    // In bytes and in elements; a buffer has its size in both.
+    // The pitch in bytes and the width in elements. For a buffer, both are its size.
     uint32_t pitch;
     uint32_t width;
 
@@ -224,8 +229,6 @@ public:
     // The surface gets no auxiliary surface of its own. No caller reaches this: what is seen as
     // blocks of a fast clear has that of the target.
     bool noAuxiliarySurface = false;
-    bool isFastCleared = false;
-    uint32_t fastClearBitsPerTexel = 0;
 
 protected:
     SResourceDescription Describe() const override;
@@ -245,7 +248,7 @@ public:
         : CSurface2DResource(description, EResourceType::Cube) {}
 };
 
-// Made from address, handle, size and usage alone.
+// Of the description, a buffer uses address, handle, size and usage alone.
 class CBufferResource : public CSurfaceResource {
 public:
     DOVR3D_RESOURCE_FACTORIES(CBufferResource)

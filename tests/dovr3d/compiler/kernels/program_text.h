@@ -150,8 +150,7 @@ private:
             const std::string whole =
                 variable + "-" + R(static_cast<uint32_t>(std::stoul(variable.substr(1))) + 1);
             text_ << parts << " = SIMDSPLITREG " << whole << '\n'
-                  << R(halves + 1) << " = IADD_w8_upper_q1 " << R(halves + 1) << ", " << value
-                  << '\n'
+                  << R(halves + 1) << " = IADD_w8_q1 " << R(halves + 1) << ", " << value << '\n'
                   << R(halves) << " = IADD_w8 " << R(halves) << ", " << value << '\n'
                   << whole << " = JOINREG " << parts << '\n';
             break;

@@ -39,7 +39,7 @@ r30-r33, r34-r37 = SAMPLE_L r20, r21, 1.0, r0
 r30-r33, r34 = LD_RAW_UAV r20
 r30, r34-r35 = IMM_ATOMIC_IADD_RAW_UAV r20, 1
 r34-r36 = STORE_RAW_UAV r20, r21, r22
-USEREG_upper_q1 r21
+USEREG_q1 r21
 end
 )";
     EXPECT_EQ(lir_text::CKernel(kText).Print(), kText);

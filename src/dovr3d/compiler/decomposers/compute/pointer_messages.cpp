@@ -193,7 +193,7 @@ void CVorn6PointerMessages::WriteAtomicInHalves(Builder b, Macro macro, Part sur
     for (uint32_t half = 0; half < results.size(); ++half) {
         const CGivenOperands sources({target.flag, macro.header, target.surface, offsets[half],
             operands[half], compared[half]});
-        b.With({.quarter = half, .flags = half ? kUpperHalf : 0u})
+        b.With({.quarter = half})
             .Add<CMessage>({results[half]}, sources.Get(),
                 GetAtomicMessage(macro, POINTER_ATOMIC_IADD), 8u,
                 SPointerOptions{.isPredicated = !target.flag.IsNone()});

@@ -57,7 +57,7 @@ void CVorn6_0PixelShaderDecomposer::PatchBarycentrics(
         {isCovered}, {RowHeader(row)}, EPixelOpcode::PIXELMASK, GetSimdWidth());
     for (uint32_t i = 0; i < 2 * symbols_.GetHalfCount(); ++i) {
         const uint32_t half = i / 2;
-        b.With({.quarter = b.GetForm().quarter + half, .flags = half ? uint32_t{kUpperHalf} : 0})
+        b.With({.quarter = b.GetForm().quarter + half})
             .If(!isCovered)
             .Alu(IMOV, Reg(sets.Get(row, mode, i)), Reg(sets.Get(row, standIn, i)));
     }

@@ -82,8 +82,7 @@ SNativeOperand CVectorEmitter::GetTemporary(uint32_t pair, uint32_t element, EUT
 }
 
 CNativeEmitter::SExecution CVectorEmitter::GetWhole() const {
-    return {.channels = instruction_.GetSimdWidth(),
-        .isSecondPart = (instruction_.GetFlags() & kUpperHalf) != 0};
+    return {.channels = instruction_.GetSimdWidth(), .isSecondPart = instruction_.IsUpperHalf()};
 }
 
 CNativeEmitter::SExecution CVectorEmitter::IfChosen(SExecution execution) const {

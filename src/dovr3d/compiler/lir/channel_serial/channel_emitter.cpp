@@ -87,8 +87,7 @@ bool CChannelEmitter::AreResultsAdjacent() const {
 
 CNativeEmitter::SExecution CChannelEmitter::GetWhole() const {
     const uint32_t width = instruction_.GetSimdWidth();
-    return {
-        .channels = width, .isSecondPart = width == 8 && (instruction_.GetFlags() & kUpperHalf)};
+    return {.channels = width, .isSecondPart = width == 8 && instruction_.IsUpperHalf()};
 }
 
 CNativeEmitter::SExecution CChannelEmitter::IfPredicated(SExecution execution) const {

@@ -127,7 +127,7 @@ void CComparisonEmission::DiscardKilled() {
     // The sampler's answer for eight channels says nothing of the other eight pixels, which stay.
     if (instruction_.GetSimdWidth() > 8) {
         emitter_.Move(kOnce, scratch, kept);
-    } else if (instruction_.GetFlags() & kUpperHalf) {
+    } else if (instruction_.IsUpperHalf()) {
         emitter_.Emit(EUOpcode::Shl, kOnce, scratch, kept, Immediate(8, EUType::UW));
         emitter_.Emit(EUOpcode::Or, kOnce, scratch, scratch, Immediate(0x00FF, EUType::UW));
     } else {

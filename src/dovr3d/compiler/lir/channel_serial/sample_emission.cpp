@@ -52,7 +52,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
     const SExecution execution = {
-        .channels = 8 * options_.registerCount, .isSecondPart = (GetFlags() & kUpperHalf) != 0};
+        .channels = 8 * options_.registerCount, .isSecondPart = IsUpperHalf()};
 
     // The sampler compares the coordinates of neighbouring pixels, also of those that a branch has
     // turned off, so they are copied in every channel.

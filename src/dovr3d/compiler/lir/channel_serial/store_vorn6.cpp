@@ -32,7 +32,7 @@ uint32_t CVorn6CSStoreInstruction::EmitCode(CVorn4CodeGeneratorContext& context)
 
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
-    const bool isUpperHalf = (GetFlags() & kUpperHalf) != 0;
+    const bool isUpperHalf = IsUpperHalf();
     const CNativeEmitter::SExecution execution = {
         .isSecondPart = isUpperHalf, .mask = EMask::Active};
     const SNativeOperand header = payload.GetNext();

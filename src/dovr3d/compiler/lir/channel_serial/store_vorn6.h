@@ -1,5 +1,5 @@
 // Writes a texel for each of eight channels in compute and pixel shaders of generation 6. Sixteen
-// channels take two instructions, the second with kUpperHalf.
+// channels take two instructions, the second of them in quarter 1.
 //
 // Fixed source 0 is the flag of the channels that run. The sources have a register each: the
 // message's header, the texel's address, then its four components.

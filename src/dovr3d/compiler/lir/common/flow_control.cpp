@@ -155,7 +155,7 @@ CVorn6EUInstructionEncoder& CVorn6CommonFlowControlInstruction::BeginInstruction
         IsAlign16() ? static_cast<CVorn6EUInstructionEncoder&>(context.GetAlign16Encoder())
                     : context.GetAlign1Encoder();
     encoder.Begin(opcode, GetSimdWidth());
-    ApplyQuarterControl(encoder, GetSimdWidth() == 8 && (GetFlags() & kUpperHalf));
+    ApplyQuarterControl(encoder, GetSimdWidth() == 8 && IsUpperHalf());
     return encoder;
 }
 

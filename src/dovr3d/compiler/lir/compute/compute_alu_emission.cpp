@@ -174,7 +174,7 @@ void CComputeAluEmission::FindActiveChannel() {
     const SNativeOperand element = emitter_.GetDestination(0).ForAllChannels();
     emitter_.Move(
         kOnce, element, emitter_.GetFlag(instruction_.FixedSourceRegister(0)).ForAllChannels());
-    if (instruction_.GetFlags() & kUpperHalf)
+    if (instruction_.IsUpperHalf())
         emitter_.Emit(EUOpcode::Shr, kOnce, element, element, Immediate(kChannelsBelow));
     emitter_.Emit(EUOpcode::Lzd, kOnce, element, element);
     SNativeOperand zeros = element.As(EUType::D);

@@ -107,8 +107,7 @@ uint32_t CVorn6ComputeShaderPointerInstruction::EmitCode(CVorn4CodeGeneratorCont
 
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
-    SExecution execution = {
-        .channels = GetSimdWidth(), .isSecondPart = (GetFlags() & kUpperHalf) != 0};
+    SExecution execution = {.channels = GetSimdWidth(), .isSecondPart = IsUpperHalf()};
     if (HasMessageHeader()) {
         emitter.Move(kWholeRegister, payload.GetNext(), emitter.GetSource(0));
         payload.Skip(1);

@@ -24,11 +24,10 @@ CVorn6PSWriteRTInstruction::CVorn6PSWriteRTInstruction(CMultiPoolAllocator& pool
     : CVorn4LIRInstruction(
           pool, EInstructionKind::RenderTargetWrite, static_cast<uint32_t>(opcode), simdWidth),
       form_(form), options_(options) {
-    // The other half of the pixels may have stopped running.
-    if (form.message == ERenderTargetMessage::DualSourceHigh) {
+    // This message is for the upper eight of sixteen pixels; the lower ones may have stopped
+    // running.
+    if (form.message == ERenderTargetMessage::DualSourceHigh)
         SetQuarter(1);
-        SetFlags(kUpperHalf);
-    }
 }
 
 // ---- Operands

@@ -69,8 +69,7 @@ uint32_t CVorn6PSWriteRTInstruction::GetControl() const {
 uint32_t CVorn6PSWriteRTInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     CNativeEmitter emitter(context, *this);
     CPayloadWriter payload(context, emitter, *this);
-    const SExecution execution = {
-        .channels = GetSimdWidth(), .isSecondPart = (GetFlags() & kUpperHalf) != 0};
+    const SExecution execution = {.channels = GetSimdWidth(), .isSecondPart = IsUpperHalf()};
 
     const uint32_t header = HasMessageHeader() ? kHeaderLength : 0;
     for (uint32_t i = 0; i < valueCount_; ++i) {

@@ -218,7 +218,7 @@ uint32_t CFillRemover::CopyRegisters(
         if (!Succeeded(result))
             return result;
         const bool isUpperHalf = fill.GetSimdWidth() > kLargestWidth && i % 2;
-        copy->SetFlags(fill.GetFlags() | (isUpperHalf ? kUpperHalf : 0u));
+        copy->SetFlags(fill.GetFlags());
         copy->SetQuarter(fill.GetQuarter() + isUpperHalf);
     }
     return kSuccess;

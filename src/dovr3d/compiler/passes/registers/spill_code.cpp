@@ -218,10 +218,8 @@ auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LI
         static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);
     if (access.simdWidth == 16 && registers.size() == 1) {
         access.simdWidth = 8;
-        if (quarter < 4) {
+        if (quarter < 4)
             access.quarter = quarter;
-            access.flags |= (quarter % 2) * kUpperHalf;
-        }
     }
     return access;
 }
@@ -246,7 +244,7 @@ uint32_t CSpillCode::MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& posi
         const bool ignoresMask = isStore && WritesFlagsOfAllChannels(user);
         move->SetFlags(user.GetFlags() | (ignoresMask ? kNoMask : 0u));
         // Flags move sixteen bits at a time, even for a user that looks at eight of them.
-        move->RunInQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter() & 2);
+        move->SetQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter() & 2);
         result = block.InsertInstruction(position, move);
         if (!Succeeded(result))
             return result;

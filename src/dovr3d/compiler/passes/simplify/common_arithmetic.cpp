@@ -63,8 +63,7 @@ bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source) {
 
 bool CoverSameChannels(const CVorn4LIRInstruction& first, const CVorn4LIRInstruction& second) {
     return first.GetSimdWidth() == second.GetSimdWidth() &&
-           first.GetQuarter() == second.GetQuarter() &&
-           !((first.GetFlags() ^ second.GetFlags()) & kUpperHalf);
+           first.GetQuarter() == second.GetQuarter();
 }
 
 void CopyPassState(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to) {

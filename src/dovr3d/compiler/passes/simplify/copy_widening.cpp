@@ -117,7 +117,7 @@ bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
 bool Continues(
     const CVorn4LIRInstruction& copy, const CVorn4LIRInstruction& first, uint32_t index) {
     return IsSingleCopy(copy) && copy.GetSimdWidth() == first.GetSimdWidth() &&
-           !((copy.GetFlags() ^ first.GetFlags()) & ~kUpperHalf) &&
+           copy.GetFlags() == first.GetFlags() &&
            copy.DestinationRegisters(0)[0] == first.DestinationRegisters(0)[0] + index &&
            copy.SourceRegisters(0)[0] == first.SourceRegisters(0)[0] + index;
 }
@@ -134,8 +134,7 @@ CCopyWidening::SGroup CCopyWidening::FindGroup(
             return {};
         const CVorn4LIRInstruction& copy = **position;
         // A value of sixteen channels has its upper half in every other register.
-        const bool isUpper = (copy.GetFlags() & ~first.GetFlags() & kUpperHalf) &&
-                             copy.GetQuarter() == (first.GetQuarter() | 1);
+        const bool isUpper = !first.IsUpperHalf() && copy.GetQuarter() == first.GetQuarter() + 1;
         if (i == 1 && isUpper)
             group.simdWidth = simdWidth_;
         const bool isUpperPlace = group.simdWidth != first.GetSimdWidth() && i % 2;

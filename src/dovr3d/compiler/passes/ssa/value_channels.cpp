@@ -38,8 +38,7 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
     if (instruction.IsNoMask() || instruction.IsInit() || instruction.IsPhi())
         return;
     const bool isWide = instruction.GetSimdWidth() == kWide;
-    const bool isUpper = (instruction.GetFlags() & kUpperHalf) != 0;
-    const uint32_t quarter = instruction.GetQuarter() | isUpper;
+    const uint32_t quarter = instruction.GetQuarter();
     // For a value that only passes through, copies may be all that tells its channels. But a copy
     // in the first quarter may be there only because nobody knew better.
     const bool isCopy = instruction.IsPlainAssignment();
@@ -108,7 +107,7 @@ void CValueChannels::Apply(uint32_t reg, CVorn4LIRInstruction& copy) const {
     const uint32_t known = quarters_.GetElement(reg);
     if (!known || copy.IsNoMask())
         return;
-    copy.RunInQuarter(known - 1);
+    copy.SetQuarter(known - 1);
 }
 
 } // namespace Dovr3D

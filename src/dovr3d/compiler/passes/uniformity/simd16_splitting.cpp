@@ -151,7 +151,7 @@ private:
             if (!Succeeded(result))
                 return result;
             half->SetQuarter(whole.GetQuarter() + h);
-            half->SetFlags(whole.GetFlags() | (h ? kUpperHalf : 0u));
+            half->SetFlags(whole.GetFlags());
             half->SetConditionalModifier(whole.GetConditionalModifier());
             half->passState.uniformRegion = whole.passState.uniformRegion;
             half->passState.uniformMark = whole.passState.uniformMark;

@@ -116,7 +116,6 @@ public:
         std::array<COperandList, 2> results;
         for (uint32_t half = 0; half < 2; ++half) {
             builder_ = row.Width(8).Quarter(row.GetForm().quarter + half);
-            builder_ = builder_.Flags(row.GetForm().flags | (half ? kUpperHalf : 0u));
             results[half] = compute(halves[half]);
         }
         builder_ = row;

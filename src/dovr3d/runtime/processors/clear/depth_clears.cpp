@@ -1,5 +1,6 @@
-// Depth clears, and what settles the debts of hierarchical depth. A fast clear only marks whole
-// blocks of pixels in the hierarchical depth; what is left at the edges is drawn.
+// Clears of depth and stencil, and the draws that bring depth buffer, hierarchical depth and
+// separate stencil in step again. A fast clear only marks blocks of pixels as cleared in the
+// hierarchical depth; the pixels at the edges, which fill no whole block, are drawn.
 #include <algorithm>
 #include <cmath>
 
@@ -14,7 +15,7 @@ namespace {
 
 constexpr SFloat4 kNoColor{1, 1, 1, 1};
 
-// The rectangle lies within a surface.
+// The largest rectangle of whole blocks inside this one, which must lie within a surface.
 SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) {
     const auto up = [](float edge, uint32_t unit) {
         return static_cast<float>(AlignUp(static_cast<uint32_t>(std::ceil(edge)), unit));
@@ -26,7 +27,8 @@ SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) 
         up(rectangle.top, block.height), down(rectangle.bottom, block.height)};
 }
 
-// Above, right of, below and left of the inner one. Some may be empty.
+// What the outer rectangle has above, right of, below and left of the inner one. Strips may be
+// empty.
 std::array<SClearRectangle, 4> GetStrips(
     const SClearRectangle& outer, const SClearRectangle& inner) {
     return {{{outer.left, outer.right, outer.top, inner.top},
@@ -60,7 +62,7 @@ SExtent CVorn6ClearProcessor::GetFastClearAlignment(
     return {block.width / (samples == 8 ? 4 : 2), block.height / 2};
 }
 
-// Of the view that is bound.
+// The view must be the depth buffer that is bound.
 bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
     const CAdapterFlags& adapter = state_.GetAdapter();
     return state_.IsHierarchicalDepthUsable() && !isPredicated_ &&
@@ -68,7 +70,8 @@ bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
            (!adapter.IsSet(EAdapterFlag::AlignedFastDepthSlices) || BeginAtFourRows(view));
 }
 
-// What a clear leaves as it is must not be lost with the hierarchical depth or its one clear value.
+// Settles what the level owes before a clear that leaves some of its depths or its stencil as they
+// are: the clear is noted in the hierarchical depth, which has one clear value for all its blocks.
 uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level,
     bool isWhole, const SDepthStencilClear& clear) {
     // Once the hierarchical depth is given up, the stencil lives between the depths.
@@ -76,7 +79,7 @@ uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLe
     if (isWhole && clear.clearsDepth && !isPredicated_ &&
         (clear.clearsStencil || !keepsStencilThere)) {
         SDepthLevelState& state = level.state.Edit(GetJournal());
-        // Until it is cleared.
+        // A hierarchical depth that was given up holds old depths until the clear is drawn.
         state.isHierarchyStale |= !state.isValid;
         state.isValid = true;
         state.isStencilExpansionPending |= clear.clearsStencil && level.separateStencil;
@@ -101,7 +104,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
     state_.SetStencilWriteEnable(clear.clearsStencil);
     state_.SetStencilReference(clear.stencil);
     state_.SetBackStencilReference(clear.stencil);
-    // It is never run, but without it nothing might be rasterized.
+    // No pixel runs this shader, but without one bound nothing might be rasterized.
     uint32_t result = shaders_.Bind(EClearPixelShader::Color);
     float depth = clear.depth;
     const auto draw = [&](const SClearRectangle& part) {
@@ -117,7 +120,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
         return result;
     }
     SDepthLevelRecord& level = *FindDepthLevel(&view);
-    // Without depths to clear, marked blocks go on standing for the depth of the last clear.
+    // When only the stencil is cleared, blocks marked as cleared keep the depth of the last clear.
     if (!clear.clearsDepth)
         depth = std::min(level.state->clearDepth, 1.0f);
     state_.SetDepthClearValue(depth, view.format);
@@ -125,7 +128,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
     draw(blocks);
     if (Succeeded(result) && clear.clearsDepth)
         level.state.Edit(GetJournal(), before).clearDepth = depth;
-    // Without strips the state stays as it is, so that the stall follows the clear at once.
+    // Without strips to draw, the state is left alone, so that the stall follows the clear at once.
     if (blocks != rectangle) {
         state_.SetDepthBufferClearOp(false);
         for (const SClearRectangle& strip : GetStrips(rectangle, blocks))
@@ -159,8 +162,8 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencil(
     }
     if (Succeeded(result))
         result = DrawDepthClear(slices, area, clear, before);
-    // The clear may be in a later batch than what was noted for it. Should that be lost, what has
-    // been resolved is resolved once more.
+    // The clear may be in a later batch than the resolves that prepared it. If that batch is lost,
+    // the record goes back to `before`, and what has been resolved is resolved once more.
     if (Succeeded(result) && level)
         level->state.Edit(GetJournal(), before).isHierarchyStale = false;
     return result;
@@ -187,7 +190,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthOperation(
         return kOutOfMemory;
     const CDrawScope scope(*this);
     state_.SetDepthStencilView(view.Get());
-    // Without the hierarchical depth the rectangle would be drawn into the depths.
+    // Without the hierarchical depth the rectangle would overwrite the depths themselves.
     if (!state_.IsHierarchicalDepthUsable())
         return kSuccess;
     const CUnpredicatedScope unpredicated(*this);
@@ -200,38 +203,64 @@ uint32_t CVorn6ClearProcessor::DrawDepthOperation(
         *view, BuildClearVertices(area, kNoColor, depth), EClearGeometryShader::LayeredClear);
 }
 
+uint32_t CVorn6ClearProcessor::ResolveFastClearedDepths(
+    const SSlices& all, SDepthLevelRecord& level) {
+    if (!level.state->isFastClearPending)
+        return kSuccess;
+    // A stale hierarchical depth knows nothing that the depth buffer does not.
+    const uint32_t result = level.state->isHierarchyStale
+                                ? kSuccess
+                                : DrawDepthOperation(all, EDepthOperation::ResolveDepth);
+    if (Succeeded(result))
+        level.state.Edit(GetJournal()).isFastClearPending = false;
+    return result;
+}
+
+uint32_t CVorn6ClearProcessor::ResolveDepthAndStencil(
+    const SSlices& all, SDepthLevelRecord& level) {
+    uint32_t result = ResolveFastClearedDepths(all, level);
+    if (!Succeeded(result) || !level.state->isStencilExpansionPending)
+        return result;
+    result = ExpandSeparateStencil(all.resource, all.level);
+    if (Succeeded(result))
+        level.state.Edit(GetJournal()).isStencilExpansionPending = false;
+    return result;
+}
+
+uint32_t CVorn6ClearProcessor::RebuildHierarchy(const SSlices& all, SDepthLevelRecord& level) {
+    if (!level.state->isHierarchyStale)
+        return kSuccess;
+    const uint32_t result = DrawDepthOperation(all, EDepthOperation::ResolveHierarchy);
+    if (Succeeded(result)) {
+        SDepthLevelState& state = level.state.Edit(GetJournal());
+        state.isHierarchyStale = state.isFastClearPending = false;
+    }
+    return result;
+}
+
 uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
     CResource& resource, uint32_t levelIndex, EDepthOperation operation) {
-    using enum EDepthOperation;
-    SDepthLevelRecord* level = FindDepthLevel(resource, levelIndex);
+    SDepthLevelRecord* const level = FindDepthLevel(resource, levelIndex);
     if (!level)
         return kSuccess;
-    uint32_t result = kSuccess;
-    const bool resolvesDepth = (operation == ResolveDepth || operation == ResolveDepthAndStencil) &&
-                               level->state->isFastClearPending;
-    // A stale hierarchical depth knows nothing that the depths do not.
-    if (resolvesDepth && !level->state->isHierarchyStale)
-        result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveDepth);
-    if (resolvesDepth && Succeeded(result))
-        level->state.Edit(GetJournal()).isFastClearPending = false;
-
-    if (operation == ResolveHierarchy && level->state->isHierarchyStale) {
-        result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveHierarchy);
-        if (Succeeded(result)) {
-            SDepthLevelState& state = level->state.Edit(GetJournal());
-            state.isHierarchyStale = state.isFastClearPending = false;
-        }
+    const SSlices all = SSlices::AllOf(resource, levelIndex);
+    switch (operation) {
+    case EDepthOperation::ResolveDepth:
+        return ResolveFastClearedDepths(all, *level);
+    case EDepthOperation::ResolveHierarchy:
+        return RebuildHierarchy(all, *level);
+    case EDepthOperation::ResolveDepthAndStencil:
+        return ResolveDepthAndStencil(all, *level);
+    case EDepthOperation::ExpandStencil:
+        return level->state->isStencilExpansionPending ? ExpandSeparateStencil(resource, levelIndex)
+                                                       : kSuccess;
+    case EDepthOperation::TileStencil:
+        return state_.KeepsStencilApart(*level) ? TileSeparateStencil(resource, levelIndex)
+                                                : kSuccess;
+    case EDepthOperation::None:
+        break;
     }
-
-    if ((operation == ResolveDepthAndStencil || operation == EDepthOperation::ExpandStencil) &&
-        level->state->isStencilExpansionPending && Succeeded(result)) {
-        result = ExpandSeparateStencil(resource, levelIndex);
-        if (Succeeded(result) && operation == ResolveDepthAndStencil)
-            level->state.Edit(GetJournal()).isStencilExpansionPending = false;
-    }
-    return operation == EDepthOperation::TileStencil && state_.KeepsStencilApart(*level)
-               ? TileSeparateStencil(resource, levelIndex)
-               : result;
+    return kSuccess;
 }
 
 uint32_t CVorn6ClearProcessor::ResolveDepthView(CSurfaceState& view, EDepthOperation operation) {
@@ -275,7 +304,7 @@ void CVorn6ClearProcessor::MarkDepthStale(CSurfaceState& view, EDepthOperation n
     SDepthLevelRecord* level = FindDepthLevel(&view);
     if (!level || !level->state->isValid)
         return;
-    // The processor may have written them.
+    // For good, whatever becomes of the batch: the processor may have written the depths.
     SDepthLevelState& state = level->state.EditForGood();
     state.isFastClearPending |= needed == EDepthOperation::ResolveDepth;
     state.isHierarchyStale |= needed == EDepthOperation::ResolveHierarchy;

@@ -76,6 +76,11 @@ private:
     uint32_t DrawDepthClear(CSurface1DState& view, const SClearRectangle& rectangle,
         const SDepthStencilClear& clear, const SDepthLevelState& before);
     uint32_t DrawDepthOperation(const SSlices& slices, EDepthOperation operation);
+    // Each does its operation for all slices of a level, if that is due, and notes in the level's
+    // record that it is done.
+    uint32_t ResolveFastClearedDepths(const SSlices& all, SDepthLevelRecord& level);
+    uint32_t ResolveDepthAndStencil(const SSlices& all, SDepthLevelRecord& level);
+    uint32_t RebuildHierarchy(const SSlices& all, SDepthLevelRecord& level);
 
     // Binds the views while it draws; the second source may be null.
     uint32_t DrawCopy(EClearPixelShader shader, const CTemporaryView& target,

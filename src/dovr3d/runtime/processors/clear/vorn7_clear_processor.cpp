@@ -39,9 +39,9 @@ SExtent GetFastClearBlocks(const CSurface2DResource& surface, uint32_t bits) {
         2 * DivideRoundingUp(surface.height, isY ? 128 : 64)};
 }
 
-SExtent GetResolveBlocks(const CSurface2DResource& surface) {
+SExtent GetResolveBlocks(const CSurface2DResource& surface, uint32_t bits) {
     const bool isY = surface.tileMode == ETileMode::Y;
-    return {DivideRoundingUp(surface.width, (isY ? 128 : 256) / surface.fastClearBitsPerTexel),
+    return {DivideRoundingUp(surface.width, (isY ? 128 : 256) / bits),
         DivideRoundingUp(surface.height, isY ? 2 : 1)};
 }
 
@@ -98,21 +98,16 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     // The record is changed before the draw, whose surface state is made from it.
     CJournaled<SFastClear>& fastClear = surface.GetAuxiliary()->fastClear;
     const SFastClear before = *fastClear;
-    const bool hasSamples = surface.sampleCount > 1;
     SFastClear& cleared = fastClear.Edit(GetJournal());
     cleared.color = colorBits;
     cleared.format = view.format;
-    cleared.isPending = !hasSamples;
+    cleared.isPending = surface.sampleCount == 1;
 
     const uint32_t result = DrawColorOperation(surface, view.format, EColorOperation::FastClear,
         GetFastClearBlocks(surface, view.bitsPerElement));
     SFastClear& drawn = fastClear.Edit(GetJournal(), before);
-    if (!Succeeded(result)) {
+    if (!Succeeded(result))
         drawn = before;
-    } else if (!hasSamples) {
-        surface.isFastCleared = true;
-        surface.fastClearBitsPerTexel = view.bitsPerElement;
-    }
     return result;
 }
 
@@ -150,12 +145,12 @@ uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
     if (!auxiliary || !auxiliary->fastClear->isPending || !resource.HasRows())
         return kSuccess;
     auto& surface = static_cast<CSurface2DResource&>(resource);
-    surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->fastClear->format);
     const CUnpredicatedScope unpredicated(*this);
-    const uint32_t result = DrawColorOperation(
-        surface, auxiliary->fastClear->format, EColorOperation::Resolve, GetResolveBlocks(surface));
+    const ESurfaceFormat format = auxiliary->fastClear->format;
+    const uint32_t result = DrawColorOperation(surface, format, EColorOperation::Resolve,
+        GetResolveBlocks(surface, GetBitsPerElement(format)));
     if (Succeeded(result))
-        auxiliary->fastClear.Edit(GetJournal()).isPending = surface.isFastCleared = false;
+        auxiliary->fastClear.Edit(GetJournal()).isPending = false;
     return result;
 }
 

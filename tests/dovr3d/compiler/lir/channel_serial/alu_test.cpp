@@ -120,8 +120,6 @@ CHolder<CVorn4CSALUInstruction> AluOpcodeTest::Make(
         instruction->SetPredicateInverse(variation.isInverted);
     }
     instruction->SetQuarter(place.quarter);
-    if (place.quarter)
-        instruction->SetFlags(kUpperHalf);
     return instruction;
 }
 

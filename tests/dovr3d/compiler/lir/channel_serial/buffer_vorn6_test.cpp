@@ -84,7 +84,7 @@ TEST(Vorn6Store, WritesTheTexelsOfItsHalf) {
         const CHolder<CVorn6CSStoreInstruction> store(created);
         NumberMessageRegisters(*store);
         store->FixedSourceRegister(0) = kFlag;
-        store->SetFlags(isUpperHalf ? uint32_t{kUpperHalf} : 0);
+        store->SetQuarter(isUpperHalf);
         // The address is there already. The flag is the first register read, the header the second.
         store->passState.preloadedPayload = 1 << 2;
         store->DropPreloadedRegisters();

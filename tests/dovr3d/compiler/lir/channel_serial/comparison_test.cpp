@@ -239,8 +239,7 @@ TEST_P(ComparisonTest, DiscardsWhatTheSamplerOrAPredicateDrops) {
             instruction->FixedSourceRegister(1) = 1;
         }
         instruction->SetPredicateInverse(test.isInverted);
-        if (test.isUpperHalf)
-            instruction->SetFlags(kUpperHalf);
+        instruction->SetQuarter(test.isUpperHalf);
         std::vector<uint16_t> expected = emission.machine.Get<uint16_t>(eu::R(kHeader));
         expected[kMaskWord] = test.drawn;
         ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));

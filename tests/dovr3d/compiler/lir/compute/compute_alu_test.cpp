@@ -184,7 +184,6 @@ TEST_F(ComputeAluTest, TakesEachValueOfTheActiveChannelsOnce) {
             update->FixedDestinationRegister(0) = kNewFlag;
             for (CVorn4LIRInstruction* one :
                 {(CVorn4LIRInstruction*)find.get(), (CVorn4LIRInstruction*)update.get()}) {
-                one->SetFlags(part.isUpperHalf * kUpperHalf);
                 one->SetQuarter(part.isUpperHalf);
             }
             for (uint32_t i = 0; i < part.width; ++i)

@@ -78,11 +78,6 @@ protected:
             test(thread, part.width, part.quarter);
         }
     }
-    void SetQuarter(CPointer& pointer, uint32_t quarter) const {
-        pointer.SetQuarter(quarter);
-        if (isVorn6 && quarter)
-            pointer.SetFlags(kUpperHalf);
-    }
 
     CLIRPool pool;
 };
@@ -99,7 +94,7 @@ TEST_P(PointerTest, ChangesMemory) {
                     Next(isVorn6 ? POINTER_ATOMIC_IADD : POINTER_ATOMIC_IADD_VORN7, operation);
                 SCOPED_TRACE(GetOpcodeName(opcode));
                 const auto pointer = Make(opcode, width, {.isPredicated = isPredicated});
-                SetQuarter(*pointer, quarter);
+                pointer->SetQuarter(quarter);
                 const uint32_t address = isVorn6 ? 2 : 1, first = address + 1;
                 const bool isComparing = operation + 1 == kAtomicOperations;
                 const uint32_t value = first + (isComparing && !isVorn6);
@@ -153,7 +148,7 @@ TEST_P(PointerTest, LoadsAndStores) {
                              << GetOpcodeName(form.opcode) << ", size " << form.elementSize
                              << ", mask " << form.mask << (hasImmediates ? ", immediates" : ""));
                 const auto pointer = Make(form.opcode, width, {.componentMask = form.mask});
-                SetQuarter(*pointer, quarter);
+                pointer->SetQuarter(quarter);
                 pointer->SetElementSize(form.elementSize);
                 const uint32_t surface = isVorn6, address = surface + 1;
                 // From the last to the first: registers move up.

@@ -61,14 +61,14 @@ TEST(RedundantFills, OfRegisters) {
                R"(
                 WRITEBLOCKSCRATCHREG_SPILL_I r0, r20, 4
                 r40 = COPYREG_w8_nomask r20
-                r41 = COPYREG_w8_nomask_upper_q1 r21)"},
+                r41 = COPYREG_w8_nomask_q1 r21)"},
               {"also from another fill", R"(
                 r20 = READBLOCKSCRATCHREG_FILL_I r0, 4
                 r40 = READBLOCKSCRATCHREG_FILL_I r0, 4)",
                   R"(
                 r20 = READBLOCKSCRATCHREG_FILL_I r0, 4
                 r40 = COPYREG_w8 r20
-                r41 = COPYREG_w8_upper_q1 r21)"},
+                r41 = COPYREG_w8_q1 r21)"},
               {"not when the registers meet", R"(
                 WRITEBLOCKSCRATCHREG_SPILL_I r0, r20, 4
                 r22 = READBLOCKSCRATCHREG_FILL_I r0, 4)",

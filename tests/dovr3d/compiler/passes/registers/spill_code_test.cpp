@@ -195,8 +195,8 @@ TEST(SpillCode, KeepsRegistersInMemory) {
             USEREG r22)",
             {21}, R"(
             r20, r24 = SIMDSPLITREG r2-r3
-            WRITEBLOCKSCRATCHREG_SPILL_I_w8_upper_q1 r0, r24, 0
-            r25 = READBLOCKSCRATCHREG_FILL_I_w8_nomask_upper r0, 0
+            WRITEBLOCKSCRATCHREG_SPILL_I_w8_q1 r0, r24, 0
+            r25 = READBLOCKSCRATCHREG_FILL_I_w8_nomask r0, 0
             r22-r23 = JOINREG r1, r25
             USEREG r22)",
             {.generation = kGeneration6, .simdWidth = 16}},

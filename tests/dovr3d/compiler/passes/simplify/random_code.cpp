@@ -467,7 +467,7 @@ private:
         const SValue value = PickValue(values_);
         const SValue copy = {.reg = Take(), .kind = value.kind};
         Add("r" + Number(copy.reg) + " = COPYREG_w8 r" + Number(value.reg));
-        Add("r" + Number(copy.reg + 1) + " = COPYREG_w8_upper_q1 r" + Number(value.reg + 1));
+        Add("r" + Number(copy.reg + 1) + " = COPYREG_w8_q1 r" + Number(value.reg + 1));
         values_.push_back(copy);
     }
 

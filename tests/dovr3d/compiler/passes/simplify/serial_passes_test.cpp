@@ -198,18 +198,18 @@ TEST(CopyWidening, CopiesWhatIsReadTogetherInOnePiece) {
         {
             {"halves", R"(
             r20 = COPYREG_w8 r4
-            r21 = COPYREG_w8_upper_q1 r5
+            r21 = COPYREG_w8_q1 r5
             r22 = FRCP r20)",
                 R"(
             r20 = COPYREG r4
             r22 = FRCP r20)"},
             {"the upper half of two values", R"(
-            r20 = COPYREG_w8_upper_q1 r4
-            r21 = COPYREG_w8_upper_q1 r5
-            r22-r23 = DMOV_w8_upper_q1 r20-r21)",
+            r20 = COPYREG_w8_q1 r4
+            r21 = COPYREG_w8_q1 r5
+            r22-r23 = DMOV_w8_q1 r20-r21)",
                 R"(
-            r20-r21 = COPYREG_w8_upper_q1 r4-r5
-            r22-r23 = DMOV_w8_upper_q1 r20-r21)"},
+            r20-r21 = COPYREG_w8_q1 r4-r5
+            r22-r23 = DMOV_w8_q1 r20-r21)"},
         });
 }
 

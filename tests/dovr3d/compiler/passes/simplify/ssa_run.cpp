@@ -96,7 +96,6 @@ private:
         Require(block.InsertCopy(
             CVorn4LIRBasicBlock::ECopy::Register, 8, 1, copy.to, copy.from, position, instruction));
         instruction->SetQuarter(copy.half);
-        instruction->SetFlags(copy.half ? kUpperHalf : 0u);
     }
 
     // The flags of an instruction are loaded before it and stored behind it.

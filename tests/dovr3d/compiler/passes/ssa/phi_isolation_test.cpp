@@ -138,20 +138,20 @@ TEST(PhiIsolation, CopiesTheChannelsThatARegisterHolds) {
         R"(r31 = IADD r1, 1
 f33 = UCMP_lt r1, r2
 r48 = COPYREG_w8 r31
-r49 = COPYREG_w8_upper_q1 r32
+r49 = COPYREG_w8_q1 r32
 f50 = COPYFLAG f33
 if f33
   r34 = IADD r1, 2
   f36 = UCMP_lt r1, r3
   r45 = COPYREG_w8 r34
-  r46 = COPYREG_w8_upper_q1 r35
+  r46 = COPYREG_w8_q1 r35
   f47 = COPYFLAG f36
   (r20) r42 = phi r45, r48
-  (r21) r43 = phi_upper_q1 r46, r49
+  (r21) r43 = phi_q1 r46, r49
   (r30) f44 = phi f47, f50
 endif
 r37 = COPYREG_w8 r42
-r38 = COPYREG_w8_upper_q1 r43
+r38 = COPYREG_w8_q1 r43
 f39 = COPYFLAG f44
 (f39) r40 = IADD r1, 5 | r37
 USEREG r40
@@ -182,7 +182,7 @@ TEST(PhiIsolation, KnowsTheHalvesOfWhatGoesRoundALoop) {
         return found;
     };
     EXPECT_GT(count("= COPYREG_w8 "), 8u) << text;
-    EXPECT_EQ(count("= COPYREG_w8 "), count("= COPYREG_w8_upper_q1 ")) << text;
+    EXPECT_EQ(count("= COPYREG_w8 "), count("= COPYREG_w8_q1 ")) << text;
 }
 
 } // namespace

@@ -27,12 +27,12 @@ TEST(Simd16Splitting, ReplacesArithmeticBetweenJoinsAndSplits) {
             r24 = FADD_sat -r20, |r22|
             r26, r27 = SIMDSPLITREG r24-r25
             r28 = FMOV_w8 r26
-            r29 = FMOV_w8_upper_q1 r27)",
+            r29 = FMOV_w8_q1 r27)",
             R"(
             r24 = FADD_w8_sat -r1, |r3|
-            r25 = FADD_w8_upper_q1_sat -r2, |r4|
+            r25 = FADD_w8_q1_sat -r2, |r4|
             r28 = FMOV_w8 r24
-            r29 = FMOV_w8_upper_q1 r25)"},
+            r29 = FMOV_w8_q1 r25)"},
         {"a join that others need", R"(
             r20-r21 = JOINREG r1, r2
             r22 = FADD r20, 2.0
@@ -43,7 +43,7 @@ TEST(Simd16Splitting, ReplacesArithmeticBetweenJoinsAndSplits) {
             R"(
             r20-r21 = JOINREG r1, r2
             r22 = FADD_w8 r1, 2.0
-            r23 = FADD_w8_upper_q1 r2, 2.0
+            r23 = FADD_w8_q1 r2, 2.0
             USEREG r20
             USEREG_w8 r22
             USEREG_w8 r23)"},
@@ -57,7 +57,7 @@ TEST(Simd16Splitting, ReplacesArithmeticBetweenJoinsAndSplits) {
             r20 = FMUL r2, r4
             r26, r27 = SIMDSPLITREG r20-r21
             r22 = FADD_w8 r26, r1[3]
-            r23 = FADD_w8_upper_q1 r27, r1[3]
+            r23 = FADD_w8_q1 r27, r1[3]
             USEREG_w8 r22
             USEREG_w8 r23)"},
         {"a reader that needs the whole", R"(
@@ -70,7 +70,7 @@ TEST(Simd16Splitting, ReplacesArithmeticBetweenJoinsAndSplits) {
             USEREG_w8 r27)",
             R"(
             r22 = FADD_w8 r1, 2.0
-            r23 = FADD_w8_upper_q1 r2, 2.0
+            r23 = FADD_w8_q1 r2, 2.0
             r30-r31 = JOINREG r22, r23
             r28 = FMUL r30, r4
             USEREG_w8 r30

@@ -139,10 +139,10 @@ TEST(UniformScalarisation, ComputesOneElementForAll) {
                 USEREG r20)"},
                   {"one half alone", R"(
                 r20 = MOV_I 3
-                r22 = IADD_w8_upper_q1 r21, r3)"},
+                r22 = IADD_w8_q1 r21, r3)"},
                   {"from different ones", R"(
                 r20 = MOV_I_w8 3
-                r21 = MOV_I_w8_upper_q1 4
+                r21 = MOV_I_w8_q1 4
                 r22 = IADD r20, r2)"},
               });
     Check(8, {{"eight channels", R"(
