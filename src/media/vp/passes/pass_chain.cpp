@@ -99,19 +99,17 @@ uint32_t CPassChain::GetDenoiseFlag() const {
 }
 
 uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
-    const bool hasReference = blt.previous.IsLive();
-    const uint32_t measuring =
-        hasReference && context_.modes.needsStatistics ? kSamplerDeinterlace : 0u;
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(blt);
+    uint32_t flags = deinterlacer == EDeinterlacer::Sampler ? kSamplerDeinterlace : 0u;
+    // The sampler measures progressive frames, too, where statistics are wanted.
     if (!blt.field.isInterlaced)
-        return measuring;
-    const uint32_t flags = measuring | (context_.modes.scalesByFields ? kBothFields : 0u);
-    if (hasReference && context_.IsMotionAdaptive())
-        return flags | kMotionAdaptive;
-    if (hasReference && context_.IsFastDeinterlacing() &&
-        (HasThreePlanes(blt.source.format) || blt.source.format == NV12))
-        return flags | kFastDeinterlace;
-    if (hasReference && context_.RunsDndiSampler())
-        return flags | kSamplerDeinterlace;
+        return flags;
+    if (deinterlacer == EDeinterlacer::MotionAdaptive)
+        flags = kMotionAdaptive;
+    else if (deinterlacer == EDeinterlacer::Fast)
+        flags = kFastDeinterlace;
+    if (context_.modes.scalesByFields)
+        flags |= kBothFields;
     return flags ? flags : kOneField;
 }
 
@@ -168,14 +166,15 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
 // ---- From one pass to the next
 
 // Dead when memory ran out.
-MediaOsSurface CPassChain::TakeOutput(const VpPassParams& pass, const SIZE& size) {
+MediaOsSurface CPassChain::TakeOutput(
+    const VpPassParams& pass, const VpProcessBlt& blt, const SIZE& size) {
     CIntermediateSurfaces& own = context_.surfaces;
     if (pass.Has(kFastDeinterlace))
-        return own.fastOutputs[(own.firstFastOutput + context_.modes.isRepeatedFrame) %
+        return own.fastOutputs[(own.firstFastOutput + context_.modes.isMadeAhead) %
                                own.fastOutputs.size()];
     if (pass.Has(kAnyDenoise) && !pass.Has(kSamplerDeinterlace))
         return pass.denoised;
-    if (pass.Has(kDetail) && !context_.IsMotionAdaptive() &&
+    if (pass.Has(kDetail) && context_.GetDeinterlacer(blt) != EDeinterlacer::MotionAdaptive &&
         MediaHw_IsSameFormatGroup(own.detailOutput.format, pass.request.target))
         return own.detailOutput;
 
@@ -195,7 +194,7 @@ bool CPassChain::LeadIntoNextPass(
                       : pass.request.size == EPassSize::Source ? GetSize(pass.source.rect)
                       : pass.request.size == EPassSize::Target ? GetSize(blt.target.rect)
                                                                : *blt.constriction;
-    pass.target = {TakeOutput(pass, size), {0, 0, size.cx, size.cy}};
+    pass.target = {TakeOutput(pass, blt, size), {0, 0, size.cx, size.cy}};
     next = pass.target;
     if (isWholeFrame) {
         next.rect = pass.source.rect;
@@ -244,7 +243,7 @@ HRESULT CPassChain::VpRenderBlt(const VpProcessBlt& blt, const MediaOsSurface& d
             .detailStrength = blt.detailStrength,
             .isBt709 = blt.isBt709};
         if (index > 0 && chain.passes[index - 1].Has(kFastDeinterlace)) {
-            pass.chromaSource = modes.isRepeatedFrame ? blt.next : blt.previous;
+            pass.chromaSource = modes.isMadeAhead ? blt.next : blt.previous;
             pass.isChromaInBottomField = !blt.field.isBottomField;
         }
         if (step.Has(kLastPass | kFirstOfFields))

@@ -28,7 +28,7 @@ private:
     uint32_t GetColourFlags(const VpProcessBlt& blt) const;
     uint32_t GetFlags(const VpProcessBlt& blt);
 
-    MediaOsSurface TakeOutput(const VpPassParams& pass, const SIZE& size);
+    MediaOsSurface TakeOutput(const VpPassParams& pass, const VpProcessBlt& blt, const SIZE& size);
     bool LeadIntoNextPass(VpPassParams& pass, const VpProcessBlt& blt, VpPassSurface& next);
 
     VpPassContext& context_;

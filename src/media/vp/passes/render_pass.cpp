@@ -52,7 +52,7 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
     if (!kernel || !AreSurfacesFit(pass))
         return E_FAIL;
     // The fast deinterlacer has made both frames for the blt before.
-    if (IsEmpty(pass.target.rect) || (pass.Has(kFastDeinterlace) && context_.modes.isRepeatedFrame))
+    if (IsEmpty(pass.target.rect) || (pass.Has(kFastDeinterlace) && context_.modes.isMadeAhead))
         return S_OK;
 
     const bool compensatesPhase = !engine.GetCaps().IsAtLeastVorn6();

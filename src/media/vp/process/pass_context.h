@@ -7,6 +7,7 @@
 #include "media/vp/process/frame_statistics.h"
 #include "media/vp/process/intermediate_surfaces.h"
 #include "media/vp/process/pass_engine.h"
+#include "media/vp/process/process_blt.h"
 #include "media/vp/processor_state.h"
 #include "services/adapter_flag.h"
 
@@ -21,11 +22,18 @@ struct VpBltModes {
     bool stretches = false;
     // How the frame follows that of the blt before.
     ESuccession succession = ESuccession::Break;
-    // The deinterlacer has made this picture then.
-    bool isRepeatedFrame = false;
+    // The run for the frame's first field has made this picture, too.
+    bool isMadeAhead = false;
     uint32_t decodeKind = 0;
     // Which of the deinterlacer's samplers the film-mode detector has chosen.
     uint32_t descriptorSet = 0;
+};
+
+enum class EDeinterlacer {
+    None, // a picture shows one field, or a progressive frame
+    MotionAdaptive,
+    Fast,    // makes both pictures of a frame at once
+    Sampler, // does so, too, and measures the two frames
 };
 
 struct VpPassContext {
@@ -50,15 +58,9 @@ struct VpPassContext {
     bool HasHighQuality() const {
         return IsSet(EAdapterFlag::HighQualityScaling) && Has(EKernelGroup::HighQuality);
     }
-    bool IsMotionAdaptive() const {
-        return IsAdvanced() && state.report.motionAdaptiveMode && Has(EKernelGroup::MotionAdaptive);
-    }
-    bool IsFastDeinterlacing() const {
-        return IsAdvanced() && state.report.fastMode && Has(EKernelGroup::FastDeinterlace);
-    }
-    bool RunsDndiSampler() const {
-        return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
-    }
+    // Which one takes the blt's frame and the previous one. Ask anew for each step: the deinterlace
+    // mode falls where surfaces or kernels are missing.
+    EDeinterlacer GetDeinterlacer(const VpProcessBlt& blt) const;
     // The record of the statistics of the frame so many before this one.
     uint32_t GetStatisticsRecord(uint32_t age) const {
         return modes.needsStatistics ? (frameCount - 1 - age) % SStoredStatistics::kRingSize : 0;

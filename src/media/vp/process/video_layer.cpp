@@ -145,31 +145,27 @@ void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
 
 // ---- What it needs
 
-bool CVideoLayer::UsesFastDeinterlacer(const VpProcessBlt& layer) const {
-    return !context_.IsMotionAdaptive() && context_.IsFastDeinterlacing() &&
-           (HasThreePlanes(layer.source.format) || layer.source.format == EMediaFormat::NV12);
+// A constricted layer does without the sampler: its blt shows single fields.
+bool CVideoLayer::RunsSampler(const VpProcessBlt& layer) const {
+    return context_.GetDeinterlacer(layer) == EDeinterlacer::Sampler && !layer.constriction;
 }
 
-bool CVideoLayer::UsesSamplerDeinterlacer(const VpProcessBlt& layer) const {
-    return layer.previous.IsLive() && context_.RunsDndiSampler() && !layer.constriction &&
-           !context_.IsMotionAdaptive() && !UsesFastDeinterlacer(layer);
-}
-
-// Without its surfaces each gives way to single fields.
+// A deinterlacer that lacks its surfaces gives way to single fields.
 void CVideoLayer::PrepareDeinterlacer(VpProcessBlt& layer) {
     CIntermediateSurfaces& own = context_.surfaces;
     bool isReady = true;
-    if (context_.IsMotionAdaptive()) {
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(layer);
+    if (deinterlacer == EDeinterlacer::MotionAdaptive) {
         isReady = own.PrepareMotionAdaptive(layer.source);
-        // It needs the fields on both sides, so it shows the one before.
+        // This deinterlacer needs the fields on both sides, so it shows the field before.
         if (isReady && layer.field.isBottomField == layer.field.isBottomFieldFirst)
             layer.source = layer.previous;
         layer.field.isBottomField ^= isReady;
-    } else if (UsesFastDeinterlacer(layer)) {
+    } else if (deinterlacer == EDeinterlacer::Fast) {
         isReady = own.PrepareFastDeinterlace(layer.source);
-        if (!context_.modes.isRepeatedFrame)
+        if (!context_.modes.isMadeAhead)
             own.firstFastOutput = (own.firstFastOutput + 2) % own.fastOutputs.size();
-    } else if (UsesSamplerDeinterlacer(layer)) {
+    } else if (RunsSampler(layer)) {
         isReady = own.PrepareReferenceDeinterlace(layer.source);
         own.PrepareStatistics();
     }
@@ -197,7 +193,8 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     layer.denoises = layer.denoises && own.PrepareDenoise(source, context_.DenoisesByKernel());
     if (layer.denoises && context_.IsSet(EAdapterFlag::SamplerDenoise))
         own.PrepareStatistics();
-    if (layer.detailStrength && context_.SharpensByKernel() && !context_.IsMotionAdaptive() &&
+    if (layer.detailStrength && context_.SharpensByKernel() &&
+        context_.GetDeinterlacer(layer) != EDeinterlacer::MotionAdaptive &&
         !own.PrepareDetail(source))
         layer.detailStrength = 0;
     layer.adaptsContrast = layer.adaptsContrast && own.PrepareHistogram();
@@ -223,10 +220,11 @@ HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
 // holds the frame before.
 HRESULT CVideoLayer::VpRunDenoisePrepass(
     VpProcessBlt& layer, const SBltLayout& layout, uint32_t output) {
-    if (UsesFastDeinterlacer(layer))
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(layer);
+    if (deinterlacer == EDeinterlacer::Fast)
         return S_OK;
-    const bool usesSampler = UsesSamplerDeinterlacer(layer);
-    if (!usesSampler && !context_.IsMotionAdaptive()) {
+    const bool usesSampler = RunsSampler(layer);
+    if (!usesSampler && deinterlacer != EDeinterlacer::MotionAdaptive) {
         layer.denoises = false;
         return Denoise(layer.source, output);
     }
@@ -251,69 +249,78 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
 void CVideoLayer::DetectFilm(VpProcessBlt& layer, ESuccession succession) {
     if (!context_.GetSettings().EnableFMD || !context_.IsSet(EAdapterFlag::FilmModeDetection))
         return filmMode_.ResetHistory();
-    if (UsesSamplerDeinterlacer(layer)) {
+    if (RunsSampler(layer)) {
         std::optional<SStoredStatistics> statistics;
         if (succession == ESuccession::Next)
             statistics = context_.ReadStatistics(context_.GetStatisticsRecord(1), 0);
         context_.modes.descriptorSet = uint32_t(filmMode_.ProcessRegisterFrame(
             statistics ? &statistics->registers : nullptr, layer, succession));
-    } else if (context_.IsMotionAdaptive() &&
+    } else if (context_.GetDeinterlacer(layer) == EDeinterlacer::MotionAdaptive &&
                filmMode_.CreateSurfaces(layer.source.width, layer.source.height)) {
         filmMode_.ProcessFrame(layer, succession);
     }
 }
 
-HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
-    CIntermediateSurfaces& own = context_.surfaces;
-    if (isRecorded)
-        RecordField(layer, layout.video.sample->Start);
+// What was denoised in another way serves no more.
+void CVideoLayer::TakeNoiseOptions(const VpProcessBlt& layer) {
     const MediaSettings& settings = context_.GetSettings();
     const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
         settings.NoiseReductionFactor};
-    const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
-    const ESuccession succession = last_.Relate(layout.names);
-    for (auto& output : own.denoised)
-        output.isValid &= !isNoiseMoved;
-    const bool runsAgain = wasDeinterlaced_ && succession == ESuccession::Same;
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && runsAgain &&
-                            !isNoiseMoved && isLaterFieldDue_ && layer.field.ShowsLaterField() &&
-                            layer.field.isBottomFieldFirst == wasBottomFieldFirst_;
-    context_.modes.succession = succession;
-    context_.modes.isRepeatedFrame = isRepeated;
-    isLaterFieldDue_ = !layer.field.ShowsLaterField();
-    const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
-    if (showsSecondField) {
-        layer.source = GetSamePart(own.secondField, layer.source.rect);
-        layer.previous = layer.next = {};
-        layer.field = {};
-        layer.denoises = false;
-    } else {
-        last_.Forget();
-    }
+    if (std::exchange(noise_, noise) == noise)
+        return;
+    madeAhead_.reset();
+    for (auto& output : context_.surfaces.denoised)
+        output.isValid = false;
+}
+
+HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
+    if (isRecorded)
+        RecordField(layer, layout.video.sample->Start);
+    TakeNoiseOptions(layer);
+    VpBltModes& modes = context_.modes;
+    modes.succession = last_.Relate(layout.names);
+    const bool isSameFrame = modes.succession == ESuccession::Same;
+    modes.isMadeAhead = std::exchange(madeAhead_, {}) == layer.field && isSameFrame &&
+                        context_.IsAdvanced() && !layer.constriction;
+    if (modes.isMadeAhead && RunsSampler(layer))
+        return ShowSecondField(layer);
+
+    last_.Forget();
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
-
-    // Its own motion is none that came before the frame.
-    own.currentHistory ^= runsAgain && UsesSamplerDeinterlacer(layer);
-    // A frame that is shown again takes the place of its last run.
-    denoisedOutput_ ^= !showsSecondField && succession != ESuccession::Same;
-    const uint32_t output = denoisedOutput_;
-    own.denoised[output].isValid &= layer.denoises || showsSecondField;
-    HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
+    CIntermediateSurfaces& own = context_.surfaces;
+    // A frame that is deinterlaced again is compared with the motion before it, not with its own.
+    own.currentHistory ^= wasDeinterlaced_ && isSameFrame && RunsSampler(layer);
+    // And its denoised picture takes the place of the one that the last run has made.
+    denoisedOutput_ ^= !isSameFrame;
+    auto& [denoised, isDenoisedValid] = own.denoised[denoisedOutput_];
+    isDenoisedValid &= layer.denoises;
+    HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, denoisedOutput_) : S_OK;
     if (result < 0)
         return result;
-    if (!showsSecondField)
-        DetectFilm(layer, wasDeinterlaced_ ? succession : ESuccession::Break);
-    result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
-    if (layer.denoises) {
-        own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
+    DetectFilm(layer, wasDeinterlaced_ ? modes.succession : ESuccession::Break);
+    result = passes_.VpRenderBlt(layer, denoised);
+    if (layer.denoises)
+        isDenoisedValid = result >= 0 && RunsSampler(layer);
+    if (result < 0)
+        return result;
+
+    last_.Take(layout.names);
+    wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
+    if (wasDeinterlaced_ && !layout.field.ShowsLaterField()) {
+        madeAhead_ = layout.field;
+        madeAhead_->isBottomField = !layout.field.isBottomField;
     }
-    if (result >= 0 && !showsSecondField) {
-        last_.Take(layout.names);
-        wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
-        wasBottomFieldFirst_ = layer.field.isBottomFieldFirst;
-    }
-    return result;
+    return S_OK;
+}
+
+// The sampler has made this field's picture in the run for the first one.
+HRESULT CVideoLayer::ShowSecondField(VpProcessBlt& layer) {
+    layer.source = GetSamePart(context_.surfaces.secondField, layer.source.rect);
+    layer.previous = layer.next = {};
+    layer.field = {};
+    layer.denoises = false;
+    return PrepareSurfaces(layer) ? passes_.VpRenderBlt(layer) : E_OUTOFMEMORY;
 }
 
 } // namespace Media

@@ -40,13 +40,14 @@ private:
     bool CanDndiSamplerRead(const MediaOsSurface& frame) const;
     void RecordField(const VpProcessBlt& layer, int64_t start);
 
-    bool UsesFastDeinterlacer(const VpProcessBlt& layer) const;
-    bool UsesSamplerDeinterlacer(const VpProcessBlt& layer) const;
+    bool RunsSampler(const VpProcessBlt& layer) const;
     void PrepareDeinterlacer(VpProcessBlt& layer);
     bool PrepareSurfaces(VpProcessBlt& layer);
     HRESULT Denoise(VpPassSurface& frame, uint32_t output);
     HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t output);
     void DetectFilm(VpProcessBlt& layer, ESuccession succession);
+    void TakeNoiseOptions(const VpProcessBlt& layer);
+    HRESULT ShowSecondField(VpProcessBlt& layer);
 
     VpPassContext& context_;
     CPassChain& passes_;
@@ -54,8 +55,9 @@ private:
 
     CLastFrame last_;
     bool wasDeinterlaced_ = false; // into both of its pictures
-    bool wasBottomFieldFirst_ = false;
-    bool isLaterFieldDue_ = false;
+    // The later field of the last frame, until the next blt: the run for the first has made its
+    // picture, too.
+    std::optional<SFieldChoice> madeAhead_;
     SNoiseOptions noise_;
     uint32_t denoisedOutput_ = 0; // that of the last frame
 
