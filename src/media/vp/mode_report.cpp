@@ -44,10 +44,16 @@ uint32_t ReadAllowed(const char* name, uint32_t forSmall, uint32_t forLarge, boo
 
 } // namespace
 
+SUsedModes VpReadRenderStatus(const SRenderResults& results) {
+    return {results.deinterlace == EDeinterlaceMethod::None      ? EDeinterlaceMode::None
+            : results.deinterlace < EDeinterlaceMethod::Adaptive ? EDeinterlaceMode::Bob
+                                                                 : EDeinterlaceMode::Advanced,
+        results.scalingMode == EScalingMode::Adaptive};
+}
+
 void VpModeReport::VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height) {
     if (!std::exchange(isInitialized_, true))
         ReadAllowedModes(device, IsLargeFrame(width, height));
-    usesAdvancedScaling = allowsAdvancedScaling;
 }
 
 void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
@@ -74,15 +80,8 @@ void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
         iecpMode = MediaOs_ReadRegistryDword(names.enhancement, 0, kUserKey | kMachineKey);
 }
 
-void VpModeReport::VpReadRenderStatus(const SRenderResults& results) {
-    deinterlaceMode = results.deinterlace == EDeinterlaceMethod::None ? EDeinterlaceMode::None
-                      : results.deinterlace < EDeinterlaceMethod::Adaptive
-                          ? EDeinterlaceMode::Bob
-                          : EDeinterlaceMode::Advanced;
-    usesAdvancedScaling = results.scalingMode == EScalingMode::Adaptive;
-}
-
-void VpModeReport::VpReportModes() {
+void VpModeReport::VpReportModes(const SUsedModes& used) {
+    const auto& [deinterlaceMode, usesAdvancedScaling] = used;
     const SValueNames names = GetValueNames(client_);
     // The advanced deinterlacer falls back for a frame whenever its reference is missing.
     if (deinterlaceMode > reportedDeinterlace_ ||

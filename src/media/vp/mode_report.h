@@ -1,4 +1,4 @@
-// Which modes a video processor may use, which it has used, and what of that it has told the report
+// Which modes a video processor may use, and what of those that it has used it has told the report
 // key of the registry.
 #pragma once
 
@@ -16,33 +16,39 @@ constexpr bool IsLargeFrame(uint32_t width, uint32_t height) {
     return width > 768 || height > 576;
 }
 
+// What a blt does with its video. It begins with what is allowed, and falls with whatever turns out
+// to be missing.
+struct SUsedModes {
+    EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
+    bool usesAdvancedScaling = false; // better than bilinear
+};
+
+// Of a hardware context's blt.
+SUsedModes VpReadRenderStatus(const SRenderResults& results);
+
 class VpModeReport {
 public:
     enum class EClient { VideoProcess, HighDefinition, FastCompositing, PreProcessing };
 
     explicit VpModeReport(EClient client) : client_(client) {}
 
-    // Before each blt. The size of the first one settles, with the registry, what is allowed.
+    // Before each blt with video. The size of the first one settles, with the registry, what is
+    // allowed.
     void VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height);
-    // After a hardware context has rendered.
-    void VpReadRenderStatus(const SRenderResults& results);
-    // Writes what has changed.
-    void VpReportModes();
+    // After each blt with video. Writes what has changed.
+    void VpReportModes(const SUsedModes& used);
     void ReportFastCopy();
 
-    // The level, unless the adapter can't deinterlace with a reference.
+    // The deinterlace level, unless the adapter can't deinterlace with a reference.
     EDeinterlaceMode GetReferenceLevel() const {
         return deinterlaceLevel == EDeinterlaceMode::Advanced && !referenceMode
                    ? EDeinterlaceMode::Bob
                    : deinterlaceLevel;
     }
 
-    // The best that is allowed, and that of the current blt.
+    // The best that any blt may use.
     EDeinterlaceMode deinterlaceLevel = EDeinterlaceMode::None;
-    EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
-    // The same for scaling that is better than bilinear.
     bool allowsAdvancedScaling = false;
-    bool usesAdvancedScaling = false;
     uint32_t iecpMode = 0;
     uint32_t xvyccState = 0;
     // The kinds of two decoded streams that were composed; the first pair counts.

@@ -83,7 +83,7 @@ HRESULT CVideoProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
 
     const HRESULT result = context_.Render(request.Get());
     if (result >= 0)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_.GetUsedModes());
     return result;
 }
 

@@ -17,12 +17,13 @@ struct SFeatureModes {
     uint32_t fastCompositingMode = 0;
 };
 
-// Sets the report's deinterlace mode and adds to the video's flags. `showsBothFields`: the client
+// Sets the modes that the blt may use, and adds to the video's flags. `showsBothFields`: the client
 // has been asking for each field of each frame.
 void VpSelectFeatures(
     VpProcessorState& state, SFeatureModes modes, bool showsBothFields, VpBltParams& blt);
-// Before the video is composed: whether the adaptive scaler takes it, and sharpens it.
-void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video);
+// Before the video is composed: whether the adaptive scaler takes it, and sharpens it. Withdraws
+// `usesAdvancedScaling` where it doesn't.
+void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video, bool& usesAdvancedScaling);
 
 // Generation 5 comes with slower memory and with faster.
 bool HasFastMemory(const CMediaDevice& device);

@@ -114,7 +114,7 @@ uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
 }
 
 uint32_t CPassChain::GetScalingFlags(const VpProcessBlt& blt, uint32_t flags) {
-    bool& isAdvanced = context_.state.report.usesAdvancedScaling;
+    bool& isAdvanced = context_.modes.used.usesAdvancedScaling;
     const SIZE source = GetSize(blt.source.rect);
     const SIZE target = GetSize(blt.target.rect);
     if (source.cx == target.cx && source.cy == target.cy &&
@@ -157,7 +157,7 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
 
     flags |= kConstriction | kBilinear | GetBilinearFlag(context_, SScale(blt, flags));
     if (flags & kNeedsReference && blt.field.isInterlaced) {
-        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+        context_.modes.used.deinterlaceMode = EDeinterlaceMode::Bob;
         flags |= kOneField;
     }
     return flags & kConstrictedWork;

@@ -15,6 +15,8 @@ namespace Media {
 
 // Set anew for each blt.
 struct VpBltModes {
+    // The best that the video still gets. Both fall where surfaces or kernels are missing.
+    SUsedModes used{};
     // The deinterlacer runs on every frame, for the sake of what it measures.
     bool needsStatistics = false;
     bool scalesByFields = false;
@@ -44,7 +46,7 @@ struct VpPassContext {
     MediaSettings& GetSettings() const { return state.settings.Get(); }
     bool Has(EKernelGroup group) const { return engine.GetKernels().GetFirstRow(group); }
 
-    bool IsAdvanced() const { return state.report.deinterlaceMode == EDeinterlaceMode::Advanced; }
+    bool IsAdvanced() const { return modes.used.deinterlaceMode == EDeinterlaceMode::Advanced; }
     // Filters that only the older kernels have. A later adapter may ask for them all the same.
     bool DenoisesByKernel() const {
         return IsSet(EAdapterFlag::SmallFrameDenoise) && Has(EKernelGroup::Denoise);

@@ -77,12 +77,11 @@ private:
 };
 
 EDeinterlaceMode CProcessDevice::TakeModes(const VpStreamFilters& filters) {
-    VpModeReport& report = state_.report;
     VpBltModes& modes = context_.modes;
     modes.scalesByFields = filters.ScalesByFields();
     modes.isFast = filters.IsFast();
-    report.referenceMode |= context_.IsSet(EAdapterFlag::ReferenceDeinterlace);
-    report.usesAdvancedScaling = report.allowsAdvancedScaling =
+    state_.report.referenceMode |= context_.IsSet(EAdapterFlag::ReferenceDeinterlace);
+    modes.used.usesAdvancedScaling =
         context_.IsSet(EAdapterFlag::AdaptiveScaler) && !modes.scalesByFields && !modes.isFast;
     switch (filters.GetDeinterlace()) {
     case VpStreamFilters::EDeinterlace::Advanced:
@@ -99,6 +98,7 @@ EDeinterlaceMode CProcessDevice::TakeModes(const VpStreamFilters& filters) {
 EDeinterlaceMode CProcessDevice::TakeModes(const MediaOsSurface& firstSample) {
     state_.settings.Poll();
     state_.report.VpUpdateModeReport(state_.device, firstSample.width, firstSample.height);
+    context_.modes.used.usesAdvancedScaling = state_.report.allowsAdvancedScaling;
     return state_.report.deinterlaceLevel;
 }
 
@@ -119,7 +119,7 @@ HRESULT CProcessDevice::Blt(
     EDeinterlaceMode level =
         filters ? TakeModes(*filters) : TakeModes(layout.GetFirstSample().surface);
     layout.ChooseVideo(level, needsStatistics, blt.TargetFrame);
-    state_.report.deinterlaceMode = level;
+    context_.modes.used.deinterlaceMode = level;
     layout.Place(rectangle);
     VpProcessBlt layer;
     layer.target = {target, layout.video.sample->DstRect};
@@ -166,7 +166,7 @@ HRESULT CProcessDevice::RenderVideo(
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
     HRESULT result = video_.Render(layer, layout, isRecorded);
     if (result >= 0)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_.modes.used);
     if (result >= 0 && isBlendedLater)
         result = VpRenderSubstream(layout.subpicture, layout.isBt709);
     return result;

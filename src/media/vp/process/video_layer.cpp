@@ -78,7 +78,8 @@ bool CVideoLayer::CanDndiSamplerRead(const MediaOsSurface& frame) const {
 
 HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
     const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters) {
-    VpModeReport& report = context_.state.report;
+    uint32_t& iecpMode = context_.state.report.iecpMode;
+    SUsedModes& used = context_.modes.used;
     const MediaSettings& settings = context_.GetSettings();
     layer.source = layout.video.GetSource();
     layer.field = layout.field;
@@ -89,19 +90,19 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     }
     context_.modes.decodeKind = GetDecodeKind(layer.source);
     if (!layer.field.hasBothFields)
-        report.deinterlaceMode = EDeinterlaceMode::None;
+        used.deinterlaceMode = EDeinterlaceMode::None;
     const bool isSampled = CanDndiSamplerRead(layer.source) &&
                            (!layer.previous.IsLive() || CanDndiSamplerRead(layer.previous));
     if (!isSampled) {
-        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        used.deinterlaceMode = std::min(used.deinterlaceMode, EDeinterlaceMode::Bob);
         layer.previous = layer.next = {};
     }
     const bool isAtTile = !layer.source.yPlane.IsInsideTile();
-    report.usesAdvancedScaling &= isAtTile;
+    used.usesAdvancedScaling &= isAtTile;
 
     const bool isDescribed = IsDescribed(GetSampleFormat(layout.video.sample->SampleFormat));
     if (!isDescribed)
-        report.iecpMode = 0;
+        iecpMode = 0;
     layer.constriction = GetConstriction(blt.ConstrictionSize, layer);
     if (!VpIsYuvFourcc(layer.source.format))
         return layer.constriction && !IsYuv(layer.source.format) ? E_INVALIDARG : S_OK;
@@ -123,7 +124,7 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     }
     layer.denoises &= isSampled;
     layer.detailStrength *= isAtTile;
-    layer.enhances = report.iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
+    layer.enhances = iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
                      !context_.IsSet(EAdapterFlag::NoEnhancementStatistics);
     layer.adaptsContrast = layer.enhances && settings.EnableACE;
     return S_OK;
@@ -173,19 +174,19 @@ void CVideoLayer::PrepareDeinterlacer(VpProcessBlt& layer) {
         return;
     context_.modes.needsStatistics = false;
     if (context_.IsAdvanced())
-        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+        context_.modes.used.deinterlaceMode = EDeinterlaceMode::Bob;
 }
 
 // A filter that lacks its surfaces is left out.
 bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     CIntermediateSurfaces& own = context_.surfaces;
-    VpModeReport& report = context_.state.report;
+    SUsedModes& used = context_.modes.used;
     const VpPassSurface source = layer.source;
     if (!own.Reserve(own.first, std::max(source.width, layer.target.width),
             std::max(source.height, layer.target.height)))
         return false;
     if (!own.Reserve(own.second, source.width, source.height)) {
-        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        used.deinterlaceMode = std::min(used.deinterlaceMode, EDeinterlaceMode::Bob);
         layer.procAmp.reset();
     }
     PrepareDeinterlacer(layer);
@@ -198,7 +199,7 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
         !own.PrepareDetail(source))
         layer.detailStrength = 0;
     layer.adaptsContrast = layer.adaptsContrast && own.PrepareHistogram();
-    return !context_.HasPolyphase() || !report.usesAdvancedScaling || own.PreparePolyphaseTable();
+    return !context_.HasPolyphase() || !used.usesAdvancedScaling || own.PreparePolyphaseTable();
 }
 
 // ---- What comes before its passes

@@ -146,7 +146,7 @@ void CCompositingProcessor::ReportModes(VpBltParams& params) {
         return;
     if (!state_.report.dualDecode && second && video->decodeKind && second->decodeKind)
         state_.report.dualDecode = second->decodeKind << 8 | video->decodeKind;
-    state_.report.VpReportModes();
+    state_.report.VpReportModes(context_ ? context_.GetUsedModes() : params.used);
 }
 
 // The client hands what it learns of the target on to the overlay.
