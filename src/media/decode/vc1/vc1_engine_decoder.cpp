@@ -64,17 +64,16 @@ bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     const auto* parameters = buffer.GetRecord<DXVA_PictureParameters>();
     const EPictureStructure structure = picture_.structure;
     const SVc1History* history = picture_.history;
-    const uint32_t compensations = history ? history->compensations : 0;
     if (!parameters ||
         !parser_.Parse(*parameters, renderTarget_,
             HasSecondOutputKernel() ? secondRenderTarget_ : MediaOsSurface{}, picture_))
         return false;
-    // Parameters that are sent again must neither compensate the references again nor forget what
-    // a second field has done to its first.
     if (picture_.structure != structure || picture_.history != history)
         BeginNewPicture();
-    else if (prediction_)
-        picture_.history->compensations = compensations;
+    // A picture's parameters may be sent again after its first call. They must not forget what a
+    // second field has done to the intensity of its first.
+    if (!prediction_)
+        picture_.history->compensations = 0;
     return true;
 }
 
