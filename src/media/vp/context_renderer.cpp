@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/os/dxva_registry.h"
 #include "media/vp/plugins/plugin_context.h"
 #include "platform/results.h"

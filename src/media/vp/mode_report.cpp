@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/render_results.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_device.h"

@@ -12,10 +12,6 @@ struct SRenderResults;
 
 enum class EDeinterlaceMode : uint32_t { None, Bob, Advanced };
 
-constexpr bool IsLargeFrame(uint32_t width, uint32_t height) {
-    return width > 768 || height > 576;
-}
-
 // What a blt does with its video. It begins with what is allowed, and falls with whatever turns out
 // to be missing.
 struct SUsedModes {

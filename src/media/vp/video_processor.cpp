@@ -1,6 +1,7 @@
 #include "media/vp/video_processor.h"
 
 #include "media/hw/common/hw_caps.h"
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"

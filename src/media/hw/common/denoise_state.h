@@ -22,8 +22,9 @@ struct SDenoiseParameters {
 
     // For a strength that the user has chosen, up to 64.
     static SDenoiseParameters FromStrength(uint32_t strength);
-    // For the noise that was measured; from `limit` on it counts as heavy.
-    static SDenoiseParameters FromNoiseLevel(uint32_t noise, uint32_t limit);
+    // For the noise that was measured. In a large decoded frame (large_frame.h) less of it counts
+    // as heavy.
+    static SDenoiseParameters FromNoiseLevel(uint32_t noise, bool isLargeDecodedFrame);
 };
 
 // In hundredths: the mean of the previous level and of the sum over the count of blocks.

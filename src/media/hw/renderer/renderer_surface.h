@@ -10,9 +10,6 @@
 
 namespace Media {
 
-// Of what a decoder notes with its target: large frames of this kind count as noisy sooner.
-inline constexpr uint32_t kLargeFrameDecodeKind = 2;
-
 struct VpSurface : MediaOsSurface {
     enum EFlag : uint32_t {
         kPixelAlpha = 1u << 0,

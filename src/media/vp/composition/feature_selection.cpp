@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "services/adapter_flag.h"

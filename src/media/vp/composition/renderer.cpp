@@ -1,5 +1,6 @@
 #include "media/vp/composition/renderer.h"
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "media/hw/interface/kernel_files.h"

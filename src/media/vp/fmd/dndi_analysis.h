@@ -15,8 +15,7 @@ public:
     void ResetFilmMode() override { filmMode_.ResetHistory(); }
 
     EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) override {
-        return filmMode_.ProcessStatistics(
-            std::span(frame.statistics).first<FmdRegisters::extent>(),
+        return filmMode_.ProcessStatistics(frame.statistics,
             frame.isBottomFieldFirst ? EFirstField::Bottom : EFirstField::Top, frame.width,
             frame.height);
     }

@@ -47,14 +47,14 @@ void VpFilmMode::ResetHistory() {
 }
 
 EFilmWeave VpFilmMode::ProcessRegisterFrame(
-    const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession) {
+    const FrameMeasurements* registers, const VpProcessBlt& blt, ESuccession succession) {
     if (succession == ESuccession::Same)
         return weave_;
     if (succession == ESuccession::Break || !registers)
         ResetHistory();
     else
-        weave_ = state_.ProcessStatistics(std::span(*registers).first<FmdRegisters::extent>(),
-            GetFirstField(blt.field), blt.source.width, blt.source.height);
+        weave_ = state_.ProcessStatistics(
+            *registers, GetFirstField(blt.field), blt.source.width, blt.source.height);
     return weave_;
 }
 

@@ -24,7 +24,7 @@ public:
     // How the deinterlacer weaves the frame. The registers are of the last; null where none were
     // stored.
     EFilmWeave ProcessRegisterFrame(
-        const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession);
+        const FrameMeasurements* registers, const VpProcessBlt& blt, ESuccession succession);
     // Where the sequence of frames breaks.
     void ResetHistory();
 

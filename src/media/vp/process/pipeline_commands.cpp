@@ -18,8 +18,7 @@ constexpr uint32_t kCacheLine = 64;
 constexpr uint32_t kFirstStateUnit = 4;
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
-constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
-constexpr uint32_t kHistogramSumCount = 2;
+constexpr uint32_t kMeasurementRegistersOfVorn5 = 0x14000;
 
 bool IsSet(const CCommandBuffer& commands, EAdapterFlag flag) {
     return commands.GetDevice().IsSet(flag);
@@ -183,16 +182,16 @@ void VpWriteBatchBufferStart(CCommandBuffer& commands, const MediaOsResource& ba
 
 void VpWriteStatisticsReadback(CCommandBuffer& commands, const MediaOsResource& target,
     uint32_t offset, uint32_t index, uint32_t sampleCount) {
-    constexpr uint32_t kCount = NoiseStatistics().size();
+    constexpr uint32_t kCount = Measurement::kCount;
     const uint32_t registers = offset + offsetof(SStoredStatistics, registers);
     if (IsVorn5(commands)) {
         for (uint32_t number = 0; number < kCount; ++number)
-            WriteRegisterStore(
-                commands, target, kNoiseRegistersOfVorn5 + 16 * number, registers + 4 * number);
+            WriteRegisterStore(commands, target, kMeasurementRegistersOfVorn5 + 16 * number,
+                registers + 4 * number);
         return;
     }
     const uint32_t allocation = commands.AddResource(target, true);
-    SaveRegisters(commands, allocation, registers, kNoiseRegisters, kCount);
+    SaveRegisters(commands, allocation, registers, kMeasurementRegisters, kCount);
     FlushAndWrite flush = MakeFlush();
     flush.Set(flush.kPostSync, EPostSync::Data);
     flush.Set(flush.kLow, index);

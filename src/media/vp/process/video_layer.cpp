@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/saturate.h"
 #include "media/os/planar_offsets.h"
 #include "media/vp/decode_kind.h"
