@@ -35,8 +35,6 @@ struct VpSurface : MediaOsSurface {
         kBottomFieldFirst = 1u << 23,
         kSeparateFields = 1u << 24,
         kSingleField = 1u << 25,
-        kHasSurfaceStates = 1u << 28,
-        kPaletteIsLoaded = 1u << 30,
         kWidthInWords = 1u << 31,
 
         kEnhancements = kSkinTones | kColourControl | kAdaptiveContrast,
