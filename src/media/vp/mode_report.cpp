@@ -84,7 +84,8 @@ void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
 void VpModeReport::VpReportModes(const SUsedModes& used) {
     const auto& [deinterlaceMode, usesAdvancedScaling] = used;
     const SValueNames names = GetValueNames(client_);
-    // The advanced deinterlacer falls back for a frame whenever its reference is missing.
+    // A lower mode is not reported: it may hold for a single frame whose reference was missing.
+    // Only video that is not deinterlaced at all counts.
     if (deinterlaceMode > reportedDeinterlace_ ||
         (deinterlaceMode == EDeinterlaceMode::None && deinterlaceMode != reportedDeinterlace_)) {
         MediaOs_WriteReportValue(names.deinterlace, uint32_t(deinterlaceMode));

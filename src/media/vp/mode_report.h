@@ -1,4 +1,4 @@
-// Which modes a video processor may use, and what of those that it has used it has told the report
+// Which modes a video processor may use, and the report of those that it has used, which goes to a
 // key of the registry.
 #pragma once
 
@@ -12,14 +12,14 @@ struct SRenderResults;
 
 enum class EDeinterlaceMode : uint32_t { None, Bob, Advanced };
 
-// What a blt does with its video. It begins with what is allowed, and falls with whatever turns out
-// to be missing.
+// What a blt does with its video. At first the best that is allowed; its renderer lowers the two
+// where formats, surfaces or kernels don't permit that.
 struct SUsedModes {
     EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
     bool usesAdvancedScaling = false; // better than bilinear
 };
 
-// Of a hardware context's blt.
+// The modes of a blt that a hardware context has rendered.
 SUsedModes VpReadRenderStatus(const SRenderResults& results);
 
 class VpModeReport {
@@ -28,10 +28,10 @@ public:
 
     explicit VpModeReport(EClient client) : client_(client) {}
 
-    // Before each blt with video. The size of the first one settles, with the registry, what is
-    // allowed.
+    // To be called before each blt with video. The size of the first video settles, together with
+    // the registry, what is allowed.
     void VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height);
-    // After each blt with video. Writes what has changed.
+    // To be called after each blt with video. Writes to the registry only what has changed.
     void VpReportModes(const SUsedModes& used);
     void ReportFastCopy();
 
@@ -47,10 +47,10 @@ public:
     bool allowsAdvancedScaling = false;
     uint32_t iecpMode = 0;
     uint32_t xvyccState = 0;
-    // The kinds of two decoded streams that were composed; the first pair counts.
+    // The decode kinds of the first two streams that were composed together.
     std::optional<uint32_t> dualDecode;
 
-    // The advanced deinterlacers that serve frames of this size.
+    // Which advanced deinterlacers the adapter has for frames of this size.
     bool motionAdaptiveMode = false;
     bool fastMode = false;
     bool referenceMode = false;

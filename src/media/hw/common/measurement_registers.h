@@ -18,8 +18,8 @@ enum : uint32_t {
     kBottomWithOther, // the bottom field from the top field before
     kCombing,         // of the frame as it is
 
-    // Blocks: all that move, and how many of those comb in the frame as it is, and with a top or a
-    // bottom field from before.
+    // Blocks: all that move, and how many of those comb in the frame as it is, and with either of
+    // its fields taken from the frame before.
     kMovingBlocks = 7,
     kOwnCombs,
     kTopCombs,

@@ -11,11 +11,11 @@ namespace Media {
 
 class VpFmdState {
 public:
-    // Once for each frame that follows the last. What the deinterlacer is to do with the next one:
-    // weave it with a neighbour (First), or take it as it is (Second).
+    // To be called once for each frame that follows the last. Answers what the deinterlacer is to
+    // do with the next one: weave it with a neighbour (First), or take it as it is (Second).
     EFilmWeave ProcessStatistics(
         const FrameMeasurements& measured, EFirstField order, uint32_t width, uint32_t height);
-    // Where the sequence breaks.
+    // To be called where the sequence breaks.
     void ResetHistory() { analysis_.ResetHistory(); }
     CCadenceAnalysis& GetAnalysis() { return analysis_; }
 

@@ -14,12 +14,12 @@ namespace {
 using namespace RenderFlag;
 using enum EMediaFormat;
 
-// These kernels take the frame as it is, whatever part of it is shown.
+// Kernels with one of these flags take the whole frame, whatever part of it is shown.
 constexpr uint32_t kWholeFrameWork = kSamplerDenoise | kNeedsReference;
-// All that is left of a constricted blt.
+// The only work that is done for a constricted blt.
 constexpr uint32_t kConstrictedWork = kOneField | kAnyBilinear | kBothFields | kAnyBlend | kToRgb;
 
-// The least by which each scaler can multiply a size.
+// The smallest factor by which each scaler can multiply a size.
 constexpr float kLeastBilinear = 0.34f;
 constexpr float kLeastHighQuality = 0.62f;
 constexpr float kLeastPolyphase = 0.85f;
@@ -44,7 +44,7 @@ uint32_t GetBilinearFlag(const VpPassContext& context, const SScale& scale) {
                : kBilinear;
 }
 
-// 0 where no better scaler than the bilinear one can do it.
+// The flag of the best scaler for this blt; 0 when only the bilinear one can do it.
 uint32_t GetAdvancedFlag(
     const VpPassContext& context, EMediaFormat source, const SScale& scale, uint32_t flags) {
     const bool hasHighQuality = context.HasHighQuality();
@@ -101,7 +101,7 @@ uint32_t CPassChain::GetDenoiseFlag() const {
 uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
     const EDeinterlacer deinterlacer = context_.GetDeinterlacer(blt);
     uint32_t flags = deinterlacer == EDeinterlacer::Sampler ? kSamplerDeinterlace : 0u;
-    // The sampler measures progressive frames, too, where statistics are wanted.
+    // Where a client wants statistics, the sampler measures progressive frames, too.
     if (!blt.field.isInterlaced)
         return flags;
     if (deinterlacer == EDeinterlacer::MotionAdaptive)
@@ -165,7 +165,7 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
 
 // ---- From one pass to the next
 
-// Dead when memory ran out.
+// Where a pass that is not the last one writes. The surface is dead when memory ran out.
 MediaOsSurface CPassChain::TakeOutput(
     const VpPassParams& pass, const VpProcessBlt& blt, const SIZE& size) {
     CIntermediateSurfaces& own = context_.surfaces;
@@ -178,7 +178,7 @@ MediaOsSurface CPassChain::TakeOutput(
         MediaHw_IsSameFormatGroup(own.detailOutput.format, pass.request.target))
         return own.detailOutput;
 
-    // No pass writes what it reads.
+    // No pass may write the surface that it reads.
     const MediaOsResource& source = pass.source;
     const bool takesFirst =
         source == own.second || (pass.request.size == EPassSize::Target && source != own.first);

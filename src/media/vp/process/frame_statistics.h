@@ -10,7 +10,7 @@ namespace Media {
 struct SStoredStatistics {
     static constexpr uint32_t kRingSize = 32;
 
-    // Both are 0 unless the client asks for statistics.
+    // The frame's number and its count of pixels. Both are 0 unless the client asks for statistics.
     uint32_t index;
     uint32_t sampleCount;
     FrameMeasurements registers;
@@ -23,7 +23,7 @@ enum class EFieldOrder : uint32_t { Progressive, TopFirst, BottomFirst };
 // One blt of a client that asks for statistics.
 struct SFieldRecord {
     uint32_t index = 0; // counts the blts
-    uint32_t frame = 0; // the one whose statistics tell of it
+    uint32_t frame = 0; // the frame whose statistics tell of this field
     EFieldOrder order = EFieldOrder::Progressive;
     bool isSecondField = false;
 };

@@ -14,7 +14,7 @@ using namespace V6HDL;
 namespace {
 
 constexpr uint32_t kCacheLine = 64;
-// The states lie behind the binding table, in units of 32 bytes.
+// Surface states lie behind the binding table. Their places are counted in units of 32 bytes.
 constexpr uint32_t kFirstStateUnit = 4;
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
@@ -46,7 +46,8 @@ void WritePalette(CCommandBuffer& commands, const VpPalette& palette) {
 // ---- Before generation 6
 
 void StageSurfacesOfVorn5(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
-    // Unlike the other renderers', this table is told in the command's first word.
+    // The kernel-mode driver wants this table in the command's first word, unlike the tables of
+    // other renderers.
     Vorn5::StagedTable table;
     table.Set(table.kEntryCount, surfaces.kEntryCount);
     std::swap(table.words[1], table.words[table.kEntryCount.word]);
@@ -77,7 +78,7 @@ void WriteSetupOfVorn5(
     SelectPipeline(commands, setup);
     commands.Write(Vorn5::FlushStateCache());
 
-    // It must not cross a cache line.
+    // PartitionUrb must not cross a cache line.
     Vorn5::PartitionUrb partition;
     partition.words[2] = kUrbFences;
     if (const uint32_t left = kCacheLine - commands.GetOffset() % kCacheLine;

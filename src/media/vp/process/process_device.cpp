@@ -15,7 +15,7 @@ namespace Media {
 
 namespace {
 
-// The tag of a blt before its first kernel.
+// Tags the work of a blt before its first kernel runs.
 constexpr uint32_t kNoKernelId = 0xFFF;
 
 uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat target, bool isBt709) {
@@ -30,7 +30,7 @@ uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat targ
         target == EMediaFormat::NV12 ? std::array{y, y, cb, cr} : std::array{y, cb, y, cr});
 }
 
-// In the colours of what it is blended with.
+// The sub-stream with its palette in the colours of the picture below.
 VpSubpicture GetSubpicture(const SBltSample& stream, EMediaFormat below, bool isBt709) {
     VpSubpicture picture = {stream.GetSource(), stream.sample->DstRect};
     const EColourConversion toYuv = stream.IsBt709() == isBt709 ? EColourConversion::YuvToYuv
@@ -159,7 +159,7 @@ HRESULT CProcessDevice::RenderVideo(
         if (!state_.device.WaitForResources(D3d::kMainSlot, frame->surface, D3d::EGpuUse::Read))
             return E_OUTOFMEMORY;
     }
-    // A pass that stretches the video would stretch what it blends with it, too.
+    // A pass that stretches the video would stretch the subpicture, too.
     const bool isBlendedLater = layout.subpicture && context_.modes.stretches &&
                                 IsWorthStretching(layer.source.rect, layer.target.rect);
     if (layout.subpicture && !isBlendedLater)
@@ -172,7 +172,7 @@ HRESULT CProcessDevice::RenderVideo(
     return result;
 }
 
-// The target is its own source.
+// Blends the sub-stream with what the target holds, so the target is the pass's source, too.
 HRESULT CProcessDevice::VpRenderSubstream(const SBltSample& stream, bool isBt709) {
     VpProcessBlt layer;
     layer.source = layer.target = {state_.target, stream.sample->DstRect};

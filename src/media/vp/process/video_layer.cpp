@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kStrongestDetail = 63;
 
-// The same part of another frame.
+// Another frame's surface with the same part of it, or with all of it where that part lies outside.
 VpPassSurface GetSamePart(const MediaOsSurface& surface, const RECT& part) {
     const RECT whole = VpPassSurface(surface).rect;
     return {surface, IsEmpty(Intersect(part, whole)) ? whole : Intersect(part, whole)};
@@ -70,7 +70,8 @@ void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filt
     layer.detailStrength = context_.IsSet(EAdapterFlag::ScalerSharpness) ? detail : 0;
 }
 
-// It takes one state for all planes, and no RGB.
+// The sampler that denoises and deinterlaces reads all planes through one surface state, and no
+// RGB.
 bool CVideoLayer::CanDndiSamplerRead(const MediaOsSurface& frame) const {
     return IsYuv(frame.format) && !frame.yPlane.IsInsideTile() &&
            (!IsPlanar(frame.format) || MediaOs_GetPlanarSurfaceOffsets(frame,
@@ -131,7 +132,8 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     return S_OK;
 }
 
-// Its first field is judged by the frame before, for the deinterlacer is a frame behind.
+// The deinterlacer is a frame behind, so the statistics of the frame before tell of a frame's first
+// field.
 void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
     const bool isSecondField = context_.IsAdvanced() && lastStart_ == start;
     context_.frameCount += !isSecondField;
@@ -147,7 +149,7 @@ void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
 
 // ---- What it needs
 
-// A constricted layer does without the sampler: its blt shows single fields.
+// A constricted layer shows single fields, and spares the sampler's surfaces and history.
 bool CVideoLayer::RunsSampler(const VpProcessBlt& layer) const {
     return context_.GetDeinterlacer(layer) == EDeinterlacer::Sampler && !layer.constriction;
 }
@@ -205,7 +207,7 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
 
 // ---- What comes before its passes
 
-// Puts the result in the frame's place.
+// Denoises into one of the two outputs, which then takes the frame's place.
 HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
     auto& [surface, isValid] = context_.surfaces.denoised[output];
     const auto& before = context_.surfaces.denoised[output ^ 1];
@@ -218,8 +220,8 @@ HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
     return result;
 }
 
-// Where the layer still denoises afterwards, its own pass does, into that output. The other one
-// holds the frame before.
+// Denoises what the layer's passes need to be clean beforehand. `layer.denoises` stays set where
+// one of those passes denoises by itself, into this output. The other output has the frame before.
 HRESULT CVideoLayer::VpRunDenoisePrepass(
     VpProcessBlt& layer, const SBltLayout& layout, uint32_t output) {
     const EDeinterlacer deinterlacer = context_.GetDeinterlacer(layer);
@@ -263,7 +265,7 @@ void CVideoLayer::DetectFilm(VpProcessBlt& layer, ESuccession succession) {
     }
 }
 
-// What was denoised in another way serves no more.
+// Frames that were denoised with other options are no references, and are not shown again.
 void CVideoLayer::TakeNoiseOptions(const VpProcessBlt& layer) {
     const MediaSettings& settings = context_.GetSettings();
     const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
@@ -291,9 +293,9 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
     CIntermediateSurfaces& own = context_.surfaces;
-    // A frame that is deinterlaced again is compared with the motion before it, not with its own.
+    // A frame that is deinterlaced again needs the motion history from before its last run.
     own.currentHistory ^= wasDeinterlaced_ && isSameFrame && RunsSampler(layer);
-    // And its denoised picture takes the place of the one that the last run has made.
+    // A frame that is denoised again is written over what its last run has made.
     denoisedOutput_ ^= !isSameFrame;
     auto& [denoised, isDenoisedValid] = own.denoised[denoisedOutput_];
     isDenoisedValid &= layer.denoises;
@@ -316,7 +318,7 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     return S_OK;
 }
 
-// The sampler has made this field's picture in the run for the first one.
+// Shows the picture that the sampler has made of this field in the run for the frame's first one.
 HRESULT CVideoLayer::ShowSecondField(VpProcessBlt& layer) {
     layer.source = GetSamePart(context_.surfaces.secondField, layer.source.rect);
     layer.previous = layer.next = {};
