@@ -1,5 +1,6 @@
 #include "media/decode/decoder_setup.h"
 
+#include "media/hw/common/large_frame.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "services/adapter_flag.h"
@@ -85,8 +86,8 @@ SDecoderSetup::SDecoderSetup(
     usesShortSlices = (type == ECodecType::AvcVld && rawBitstream == 2) ||
                       type == ECodecType::AvcMultiviewVld ||
                       (guid == DXVA2_ModeVC1_D && rawBitstream == 1);
-    batchFlags.isLargePicture = IsSet(LargeVideoHandling) && (width > 768 || height > 576) &&
-                                family != EDecoderFamily::None;
+    batchFlags.isLargePicture =
+        IsSet(LargeVideoHandling) && IsLargeFrame(width, height) && family != EDecoderFamily::None;
     batchFlags.allowsMediaReset = AllowsMediaReset(*this);
     ReadCodecSettings(*this);
     ReadBufferSettings(*this);

@@ -134,7 +134,6 @@ bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const Media
     if ((!parsed.IsField() || parsed.isSecondField) && !parsed.IsBidirectional() && !isSentAgain)
         earlierCompleteIndex_ = std::exchange(lastCompleteIndex_, indices.decoded);
     if (parsed.history) {
-        parsed.history->compensations = 0;
         parsed.history->isRangeReduced = !parsed.IsAdvancedProfile() && parsed.rangeMapping;
         parsed.history->isProgressive = parsed.IsProgressive();
     }

@@ -17,6 +17,7 @@ struct SVc1History {
     static constexpr uint32_t kBottomOnce = 4;
     static constexpr uint32_t kBottomTwice = 8;
 
+    // Its decoder clears this when the picture begins.
     uint32_t compensations = 0;
     bool isRangeReduced = false;
     bool isProgressive = false;

@@ -6,12 +6,12 @@
 #include "d3d9/device/adapter/adapter_info.h"
 #include "media/devices/caps_answer.h"
 #include "media/devices/media_entries.h"
+#include "media/hw/common/large_frame.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "media/os/media_settings.h"
 #include "media/vp/context_renderer.h"
 #include "media/vp/filter_ranges.h"
-#include "media/vp/mode_report.h"
 #include "services/adapter_flag.h"
 #include "services/float_environment.h"
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <array>
+
+#include "media/hw/common/measurement_registers.h"
 #include <cstdint>
 
 #include "media/hw/layer.h"
@@ -29,8 +31,8 @@ struct SFilmModeResult {
     bool isRepeatedField = false;
 };
 
-// How much the fields of a frame differ from each other and from those before.
-using FieldStatistics = std::array<uint32_t, 11>;
+// The words of FrameMeasurements that tell of fields: all before those of the noise.
+using FieldStatistics = std::array<uint32_t, Measurement::kNoiseSum>;
 
 struct SFrameStatistics {
     bool hasValues = false;

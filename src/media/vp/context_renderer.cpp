@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/os/dxva_registry.h"
 #include "media/vp/plugins/plugin_context.h"
 #include "platform/results.h"
@@ -48,10 +49,7 @@ HRESULT CContextRenderer::Render(VpRenderParams& request) {
         return layer && layer->kind == ELayerKind::Primary &&
                IsLargeFrame(layer->width, layer->height);
     });
-    const HRESULT result = context_->Render(request);
-    if (result >= 0)
-        state_.report.VpReadRenderStatus(context_->GetResults());
-    return result;
+    return context_->Render(request);
 }
 
 // A demonstration follows the registry from frame to frame; without one, nobody looks again.

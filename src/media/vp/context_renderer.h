@@ -21,8 +21,9 @@ public:
     explicit operator bool() const { return bool(context_); }
     MediaHwContext& GetContext() const { return *context_; }
 
-    // Notes in the mode report what was done.
     HRESULT Render(VpRenderParams& request);
+    // Those of the last blt that was rendered.
+    SUsedModes GetUsedModes() const { return VpReadRenderStatus(context_->GetResults()); }
 
 private:
     SSplitScreen VpReadSplitScreenSettings();

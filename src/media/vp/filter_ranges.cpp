@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "d3d9/device/adapter/adapter_info.h"
+#include "media/hw/common/large_frame.h"
 #include "media/os/media_settings.h"
-#include "media/vp/mode_report.h"
 #include "media/vp/sample_format.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"

@@ -1,5 +1,6 @@
 #include "media/vp/layer_builder.h"
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/kernels/layer_preparation.h"
 #include "media/hw/renderer/renderer_surface.h"
@@ -7,7 +8,6 @@
 #include "media/os/media_settings.h"
 #include "media/vp/decode_kind.h"
 #include "media/vp/filter_ranges.h"
-#include "media/vp/mode_report.h"
 #include "media/vp/picture_choice.h"
 #include "services/adapter_flag.h"
 
@@ -121,7 +121,7 @@ std::optional<MediaProcAmpParams> KeepIfActive(const MediaProcAmpParams& values)
 }
 
 bool IsLargeDecodedFrame(const VpLayer& layer) {
-    return GetDecodeKind(layer) == kLargeFrameDecodeKind && IsLargeFrame(layer.width, layer.height);
+    return IsLargeDecodedFrame(GetDecodeKind(layer), layer.width, layer.height);
 }
 
 } // namespace Media

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/render_results.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_device.h"
@@ -44,10 +45,16 @@ uint32_t ReadAllowed(const char* name, uint32_t forSmall, uint32_t forLarge, boo
 
 } // namespace
 
+SUsedModes VpReadRenderStatus(const SRenderResults& results) {
+    return {results.deinterlace == EDeinterlaceMethod::None      ? EDeinterlaceMode::None
+            : results.deinterlace < EDeinterlaceMethod::Adaptive ? EDeinterlaceMode::Bob
+                                                                 : EDeinterlaceMode::Advanced,
+        results.scalingMode == EScalingMode::Adaptive};
+}
+
 void VpModeReport::VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height) {
     if (!std::exchange(isInitialized_, true))
         ReadAllowedModes(device, IsLargeFrame(width, height));
-    usesAdvancedScaling = allowsAdvancedScaling;
 }
 
 void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
@@ -74,17 +81,11 @@ void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
         iecpMode = MediaOs_ReadRegistryDword(names.enhancement, 0, kUserKey | kMachineKey);
 }
 
-void VpModeReport::VpReadRenderStatus(const SRenderResults& results) {
-    deinterlaceMode = results.deinterlace == EDeinterlaceMethod::None ? EDeinterlaceMode::None
-                      : results.deinterlace < EDeinterlaceMethod::Adaptive
-                          ? EDeinterlaceMode::Bob
-                          : EDeinterlaceMode::Advanced;
-    usesAdvancedScaling = results.scalingMode == EScalingMode::Adaptive;
-}
-
-void VpModeReport::VpReportModes() {
+void VpModeReport::VpReportModes(const SUsedModes& used) {
+    const auto& [deinterlaceMode, usesAdvancedScaling] = used;
     const SValueNames names = GetValueNames(client_);
-    // The advanced deinterlacer falls back for a frame whenever its reference is missing.
+    // A lower mode is not reported: it may hold for a single frame whose reference was missing.
+    // Only video that is not deinterlaced at all counts.
     if (deinterlaceMode > reportedDeinterlace_ ||
         (deinterlaceMode == EDeinterlaceMode::None && deinterlaceMode != reportedDeinterlace_)) {
         MediaOs_WriteReportValue(names.deinterlace, uint32_t(deinterlaceMode));

@@ -1,4 +1,4 @@
-// Which modes a video processor may use, which it has used, and what of that it has told the report
+// Which modes a video processor may use, and the report of those that it has used, which goes to a
 // key of the registry.
 #pragma once
 
@@ -12,9 +12,15 @@ struct SRenderResults;
 
 enum class EDeinterlaceMode : uint32_t { None, Bob, Advanced };
 
-constexpr bool IsLargeFrame(uint32_t width, uint32_t height) {
-    return width > 768 || height > 576;
-}
+// What a blt does with its video. At first the best that is allowed; its renderer lowers the two
+// where formats, surfaces or kernels don't permit that.
+struct SUsedModes {
+    EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
+    bool usesAdvancedScaling = false; // better than bilinear
+};
+
+// The modes of a blt that a hardware context has rendered.
+SUsedModes VpReadRenderStatus(const SRenderResults& results);
 
 class VpModeReport {
 public:
@@ -22,33 +28,29 @@ public:
 
     explicit VpModeReport(EClient client) : client_(client) {}
 
-    // Before each blt. The size of the first one settles, with the registry, what is allowed.
+    // To be called before each blt with video. The size of the first video settles, together with
+    // the registry, what is allowed.
     void VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height);
-    // After a hardware context has rendered.
-    void VpReadRenderStatus(const SRenderResults& results);
-    // Writes what has changed.
-    void VpReportModes();
+    // To be called after each blt with video. Writes to the registry only what has changed.
+    void VpReportModes(const SUsedModes& used);
     void ReportFastCopy();
 
-    // The level, unless the adapter can't deinterlace with a reference.
+    // The deinterlace level, unless the adapter can't deinterlace with a reference.
     EDeinterlaceMode GetReferenceLevel() const {
         return deinterlaceLevel == EDeinterlaceMode::Advanced && !referenceMode
                    ? EDeinterlaceMode::Bob
                    : deinterlaceLevel;
     }
 
-    // The best that is allowed, and that of the current blt.
+    // The best that any blt may use.
     EDeinterlaceMode deinterlaceLevel = EDeinterlaceMode::None;
-    EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
-    // The same for scaling that is better than bilinear.
     bool allowsAdvancedScaling = false;
-    bool usesAdvancedScaling = false;
     uint32_t iecpMode = 0;
     uint32_t xvyccState = 0;
-    // The kinds of two decoded streams that were composed; the first pair counts.
+    // The decode kinds of the first two streams that were composed together.
     std::optional<uint32_t> dualDecode;
 
-    // The advanced deinterlacers that serve frames of this size.
+    // Which advanced deinterlacers the adapter has for frames of this size.
     bool motionAdaptiveMode = false;
     bool fastMode = false;
     bool referenceMode = false;

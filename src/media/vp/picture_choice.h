@@ -15,6 +15,8 @@ namespace Media {
 
 // All members are false for a progressive frame.
 struct SFieldChoice {
+    bool operator==(const SFieldChoice&) const = default;
+
     bool ShowsLaterField() const { return isBottomField != isBottomFieldFirst; }
 
     bool isInterlaced = false;

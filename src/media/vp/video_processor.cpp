@@ -1,6 +1,7 @@
 #include "media/vp/video_processor.h"
 
 #include "media/hw/common/hw_caps.h"
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
@@ -83,7 +84,7 @@ HRESULT CVideoProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
 
     const HRESULT result = context_.Render(request.Get());
     if (result >= 0)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_.GetUsedModes());
     return result;
 }
 

@@ -2,7 +2,22 @@
 #pragma once
 
 #include "avc_pictures.h"
+#include "media/encode/avc/kernels/kernel_plan.h"
 #include "media/os/dxva_registry.h"
+
+// The macroblock kernels of the normal search mode; AvcKernel has names for all others.
+enum EMacroblockKernel : uint32_t {
+    kIFrame,
+    kPFrame,
+    kBFrame,
+    kTemporalBFrame,
+    kIField,
+    kPField,
+    kBField,
+};
+// Where the same kernels of the other two modes begin.
+inline constexpr uint32_t kFast = Media::AvcKernel::kOfEachMode;
+inline constexpr uint32_t kThorough = 2 * Media::AvcKernel::kOfEachMode;
 
 class AvcKernelTest : public AvcEncodeTest {
 protected:

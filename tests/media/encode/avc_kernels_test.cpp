@@ -8,6 +8,7 @@
 namespace {
 
 using namespace Media;
+using namespace AvcKernel;
 using enum EPictureType;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -24,9 +25,11 @@ TEST_P(AvcKernels, RunInOrderForTwoGroupsOfPicturesInEveryMode) {
     SetFlag(EAdapterFlag::SuperHme);
     SAvcRequest temporal(B, 3, 2, 2, {0}, {1});
     temporal.slice.spatialDirect = false;
-    const std::pair<SAvcRequest, SWords> kGroup[] = {{intra, {27, 27, 0}},
-        {predicted, {27, 27, 25, 25, 1}}, {between, {27, 27, 26, 26, 2}},
-        {temporal, {27, 27, 26, 26, 3}}, {{P, 4, 2, 6, {1}}, {27, 27, 25, 25, 1}}};
+    const std::pair<SAvcRequest, SWords> kGroup[] = {{intra, {kScaleFrame, kScaleFrame, kIFrame}},
+        {predicted, {kScaleFrame, kScaleFrame, kMotionOfP, kMotionOfP, kPFrame}},
+        {between, {kScaleFrame, kScaleFrame, kMotionOfB, kMotionOfB, kBFrame}},
+        {temporal, {kScaleFrame, kScaleFrame, kMotionOfB, kMotionOfB, kTemporalBFrame}},
+        {{P, 4, 2, 6, {1}}, {kScaleFrame, kScaleFrame, kMotionOfP, kMotionOfP, kPFrame}}};
     for (const bool hasWalker : {false, true}) {
         SetFlag(EAdapterFlag::EncodeWalker, hasWalker);
         for (const uint16_t functions : {kSearchOnly, kSearchThenPack, kFull}) {
@@ -40,7 +43,9 @@ TEST_P(AvcKernels, RunInOrderForTwoGroupsOfPicturesInEveryMode) {
                         kernels.erase(std::unique(kernels.begin(), kernels.end()), kernels.end());
                     ASSERT_EQ(Search(request, functions), kernels) << functions << hasWalker;
                     for (size_t i = 0; i < kernels.size(); ++i)
-                        EXPECT_EQ(Stages()[i], kernels[i] == 27 ? 1 : kernels[i] >= 25 ? 2 : 0);
+                        EXPECT_EQ(Stages()[i], kernels[i] == kScaleFrame  ? 1
+                                               : kernels[i] >= kMotionOfP ? 2
+                                                                          : 0);
                     EXPECT_EQ(QueryStatus(1)[0].status, EEncodeStatus::Done);
                     if (functions == kSearchThenPack) {
                         ASSERT_EQ(Encode(EEncodeFunction::Pack, request.picture.source.index,
@@ -57,14 +62,14 @@ TEST_P(AvcKernels, AreChosenByAdapterUsageAndStructure) {
     SwitchOff("AVC Encode HME");
     sequence.frameMacroblocksOnly = false;
     OpenAvc(kSearchOnly);
-    for (const auto& [usage, first] : {std::pair(4, 0u), {7, 8u}, {1, 16u}}) {
+    for (const auto& [usage, first] : {std::pair(4, 0u), {7, kFast}, {1, kThorough}}) {
         sequence.targetUsage = usage;
-        EXPECT_THAT(Search(intra), ElementsAre(first));
+        EXPECT_THAT(Search(intra), ElementsAre(first + kIFrame));
         EXPECT_EQ(Run(first).Binary(), IsVorn6() ? 5 : IsVorn7_5() ? 2 : 3);
         EXPECT_EQ(Run(first).descriptor[2] & ~31u, 0x860 + first / 8 * 0xC00);
-        EXPECT_THAT(Search(Field(predicted, false)), ElementsAre(first + 5));
-        EXPECT_THAT(Search(Field(between, true)), ElementsAre(first + 6));
-        EXPECT_THAT(Run(first + 6).descriptor,
+        EXPECT_THAT(Search(Field(predicted, false)), ElementsAre(first + kPField));
+        EXPECT_THAT(Search(Field(between, true)), ElementsAre(first + kBField));
+        EXPECT_THAT(Run(first + kBField).descriptor,
             ElementsAre(testing::_, 0, 0x1060 + first / 8 * 0xC00 + (IsVorn7_5() ? 0 : 0x10), 0,
                 IsVorn7_5() ? 0x50000 : 0x30000, 0, 0, 0));
     }
@@ -73,7 +78,7 @@ TEST_P(AvcKernels, AreChosenByAdapterUsageAndStructure) {
     encoder = nullptr;
     OpenAvc(kSearchOnly);
     Search(intra);
-    EXPECT_EQ(Run(16).Binary(), 6u);
+    EXPECT_EQ(Run(kThorough + kIFrame).Binary(), 6u);
 }
 
 TEST_P(AvcKernels, RefuseABinaryThatIsCutOrStatesTooManyKernels) {
@@ -98,15 +103,15 @@ TEST_P(AvcKernels, RefuseABinaryThatIsCutOrStatesTooManyKernels) {
 TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
     OpenAvc(kSearchOnly);
     Search(intra);
-    const SWords ofI = Run(0).Constants();
+    const SWords ofI = Run(kIFrame).Constants();
     Search(predicted);
-    const SWords ofP = Run(1).Constants();
-    const SWords motion = Run(25).Constants();
-    EXPECT_EQ(Run(1).samplers.at(0), 0x120FF10F);
+    const SWords ofP = Run(kPFrame).Constants();
+    const SWords motion = Run(kMotionOfP).Constants();
+    EXPECT_EQ(Run(kPFrame).samplers.at(0), 0x120FF10F);
     SAvcRequest placed = between;
     placed.picture.referenceOrderCounts[1][0] = 6;
     Search(placed);
-    const SWords ofB = Run(2).Constants();
+    const SWords ofB = Run(kBFrame).Constants();
     if (!IsVorn7_5()) {
         EXPECT_THAT(ofI, ElementsAreArray<uint32_t>({0xB, 0, 57, 0, 0x00040203, 0x00FFFEFD,
                              0x04030201, 2, 0x05000000, 0x00A00000, 0, 0xFF1D1D1E, 0, 0xFFFF0000, 0,
@@ -154,7 +159,7 @@ TEST_P(AvcKernels, KeepVectorsWithinTheLevel) {
         sequence.level = level.number;
         Search(intra);
         Search(predicted);
-        const SWords words = Run(1).Constants();
+        const SWords words = Run(kPFrame).Constants();
         EXPECT_EQ(words[1] & 0x3F, level.mostVectors) << int(level.number);
         EXPECT_EQ(words[IsVorn7_5() ? 34 : 12] & 0xFFFF, 4u * level.range) << int(level.number);
     }
@@ -169,17 +174,20 @@ TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
         SWords newer; // words 0, 2, 16, the high half of 32, 38 and 39
     };
     const SCase cases[] = {
-        {7, intra, 8, {1, 4, 0x18180000, 0, 0, 0, 0x01240000},
+        {7, intra, kFast + kIFrame, {1, 4, 0x18180000, 0, 0, 0, 0x01240000},
             {2, 0x3902, 0x120FF10F, 0xFFFF, 0x3902, 0x28300800}},
-        {7, predicted, 9, {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
+        {7, predicted, kFast + kPFrame,
+            {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
             {3, 0x3902, 0x120FF10F, 0xFFE1, 0x3902, 0x28300800}},
-        {7, between, 10, {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
+        {7, between, kFast + kBFrame, {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
             {3, 0x3902, 0x120FF10F, 0xFFFF, 0x3902, 0x20200800}},
-        {1, intra, 16, {9, 57, 0, 0, 0, 0, 0x01240000},
+        {1, intra, kThorough + kIFrame, {9, 57, 0, 0, 0, 0, 0x01240000},
             {0, 0x3941, 0x0101F00F, 0xFFFF, 0x3941, 0x28300400}},
-        {1, predicted, 17, {9, 0x3939, 0x28300000, 8, 0x3941, 0x28300400, 0x81240000},
+        {1, predicted, kThorough + kPFrame,
+            {9, 0x3939, 0x28300000, 8, 0x3941, 0x28300400, 0x81240000},
             {1, 0x3939, 0x0101F00F, 0xFFE1, 0x3941, 0x28300400}},
-        {1, between, 18, {9, 0x3939, 0x20200000, 8, 0x3941, 0x20200400, 0x81240000},
+        {1, between, kThorough + kBFrame,
+            {9, 0x3939, 0x20200000, 8, 0x3941, 0x20200400, 0x81240000},
             {1, 0x3939, 0x0101F00F, 0xE1E1, 0x3941, 0x20200400}},
     };
     SetFlag(EAdapterFlag::SuperHme);
@@ -188,7 +196,7 @@ TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
         SCOPED_TRACE(number);
         sequence.targetUsage = usage;
         const bool hasTwoSteps = usage == 1 && !IsVorn6();
-        EXPECT_EQ(std::ranges::count(Search(request), 27u), hasTwoSteps ? 2 : 1);
+        EXPECT_EQ(std::ranges::count(Search(request), kScaleFrame), hasTwoSteps ? 2 : 1);
         const SWords w = Run(number).Constants();
         if (IsVorn7_5())
             EXPECT_EQ((SWords{w[0], w[2], w[16], w[32] >> 16, w[38], w[39]}), newer);
@@ -197,7 +205,8 @@ TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
         EXPECT_EQ(Run(number).samplers.at(0), number % 8 == 0 ? 0 : 0x0101F00F);
     }
 
-    const SWords first = Run(26).Constants(), last = Run(26, !IsVorn6()).Constants();
+    const SWords first = Run(kMotionOfB).Constants(),
+                 last = Run(kMotionOfB, !IsVorn6()).Constants();
     if (IsVorn7_5()) {
         EXPECT_THAT((SWords{last[3], last[16], first[6], last[6]}),
             ElementsAre(0x77A43000, 0x0101F00F, 0x08000000, 0x08000018));
@@ -207,7 +216,7 @@ TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
     }
 
     sequence.targetUsage = 6;
-    EXPECT_EQ(Search(intra).back(), GetParam() == sim::kGeneration7 ? 0u : 8u);
+    EXPECT_EQ(Search(intra).back(), GetParam() == sim::kGeneration7 ? +kIFrame : kFast + kIFrame);
 }
 
 TEST_P(AvcKernels, OfTheGenericBinaryHaveLongerPaths) {
@@ -216,12 +225,12 @@ TEST_P(AvcKernels, OfTheGenericBinaryHaveLongerPaths) {
     SetFlag(EAdapterFlag::GenericAvcEncodeKernels);
     OpenAvc(kSearchOnly);
     Search(intra);
-    EXPECT_THAT(Run(0).Constants(0, 8),
+    EXPECT_THAT(Run(kIFrame).Constants(0, 8),
         ElementsAre(9, 1 << 29, 57, 0, 0x00040203, 0x00FFFEFD, 0x04030201, 0x22));
     Search(predicted);
     Search(between);
-    const SWords w = Run(2).Constants();
-    EXPECT_THAT((SWords{w[0], w[1], w[2], w[7], w[15], Run(26).Constants()[1]}),
+    const SWords w = Run(kBFrame).Constants();
+    EXPECT_THAT((SWords{w[0], w[1], w[2], w[7], w[15], Run(kMotionOfB).Constants()[1]}),
         ElementsAre(9, IsVorn6() ? 0x20201C08u : 0x20202908u, 0x3F10, 2, 0x3F3F, 0x20200010));
 }
 
@@ -229,7 +238,7 @@ TEST_P(AvcKernels, OfTheVariantComeFromABinaryOfTheirOwn) {
     SetFlag(EAdapterFlag::VariantAvcEncoder);
     OpenAvc(kFull);
     Search(intra, kFull);
-    EXPECT_EQ(Run(0).Binary(), IsVorn6() ? 5u : 4u);
+    EXPECT_EQ(Run(kIFrame).Binary(), IsVorn6() ? 5u : 4u);
 }
 
 TEST_P(AvcKernels, OfTheSmallProductOfGeneration7ShareItsLargerUrb) {
@@ -240,9 +249,9 @@ TEST_P(AvcKernels, OfTheSmallProductOfGeneration7ShareItsLargerUrb) {
     }
     OpenAvc(kFull);
     Search(intra, kFull);
-    EXPECT_THAT(Search(predicted, kFull), ElementsAre(27, 25, 1));
-    EXPECT_EQ(Run(1).Binary(), 3u);
-    EXPECT_EQ(Run(1).Command("ConfigureComputeFrontEnd")[4], (3040 - 75) / 16 << 16 | 43u);
+    EXPECT_THAT(Search(predicted, kFull), ElementsAre(kScaleFrame, kMotionOfP, kPFrame));
+    EXPECT_EQ(Run(kPFrame).Binary(), 3u);
+    EXPECT_EQ(Run(kPFrame).Command("ConfigureComputeFrontEnd")[4], (3040 - 75) / 16 << 16 | 43u);
     for (const auto& [name, header] : {std::pair("PipeMode", 0x70000003u),
              {"PipeBuffers", 0x70020017u}, {"AvcPicture", 0x7100000Eu}})
         EXPECT_EQ(Commands(name).at(0)[0], header);
@@ -262,7 +271,7 @@ TEST_P(AvcKernels, WeighAndScaleByTheDistanceOfTheReferences) {
         request.picture.referenceOrderCounts[1][0] = request.picture.referenceOrderCounts[1][1] =
             later;
         Search(request);
-        const SWords words = Run(2).Constants();
+        const SWords words = Run(kBFrame).Constants();
         EXPECT_EQ(words[IsVorn7_5() ? 13 : 11], 0xFF272733);
         return std::pair(words[1] >> 16, int16_t(words[IsVorn7_5() ? 34 : 12] >> 16));
     };
@@ -281,7 +290,7 @@ TEST_P(AvcKernels, WeighBothFieldsOfAFrameAlike) {
     for (const uint32_t weight : {21, 43}) {
         for (const bool isBottom : {false, true}) {
             Search(Field(request, isBottom));
-            EXPECT_EQ(Run(6).Constants()[1] >> 16, weight) << isBottom;
+            EXPECT_EQ(Run(kBField).Constants()[1] >> 16, weight) << isBottom;
         }
     }
 }
@@ -291,20 +300,20 @@ TEST_P(AvcKernels, SeeTheSourceTheReferencesAndTheirVectors) {
     const sim::SResource* data = videoBuffers[EEncodeBuffer::MacroblockData];
     const uint32_t searched = IsVorn7_5() ? 14 : 10;
     Search(intra);
-    EXPECT_EQ(
-        Run(0).Entries(), (IsVorn7_5() ? SWords{0, 1, 3, 4, 10, 14} : SWords{0, 1, 3, 4, 10}));
-    const uint32_t firstCopy = Run(27).Address(24);
+    EXPECT_EQ(Run(kIFrame).Entries(),
+        (IsVorn7_5() ? SWords{0, 1, 3, 4, 10, 14} : SWords{0, 1, 3, 4, 10}));
+    const uint32_t firstCopy = Run(kScaleFrame).Address(24);
     Search(predicted);
-    const uint32_t secondCopy = Run(27).Address(24);
-    EXPECT_EQ(
-        Run(25).Entries(), (IsVorn7_5() ? SWords{0, 1, 2, 8, 9, 10} : SWords{0, 1, 2, 4, 5, 6}));
+    const uint32_t secondCopy = Run(kScaleFrame).Address(24);
+    EXPECT_EQ(Run(kMotionOfP).Entries(),
+        (IsVorn7_5() ? SWords{0, 1, 2, 8, 9, 10} : SWords{0, 1, 2, 4, 5, 6}));
 
     Search(between);
-    EXPECT_EQ(Run(27).Address(0), AddressOf(sources, 2));
-    EXPECT_EQ(Run(27).surfaces[0].width, IsVorn6() ? 64u : 16u);
-    const SKernelRun motion = Run(26), run = Run(2);
+    EXPECT_EQ(Run(kScaleFrame).Address(0), AddressOf(sources, 2));
+    EXPECT_EQ(Run(kScaleFrame).surfaces[0].width, IsVorn6() ? 64u : 16u);
+    const SKernelRun motion = Run(kMotionOfB), run = Run(kBFrame);
     EXPECT_THAT((SWords{motion.Address(1), motion.Address(2), motion.Address(3)}),
-        ElementsAre(Run(27).Address(24), firstCopy, secondCopy));
+        ElementsAre(Run(kScaleFrame).Address(24), firstCopy, secondCopy));
     EXPECT_EQ(run.Address(9), motion.Address(0));
     const std::pair<uint32_t, uint32_t> kAddresses[] = {{0, AddressOf(data, 2)},
         {1, AddressOf(data, 2) + 4096}, {3, AddressOf(sources, 2)},
@@ -334,8 +343,9 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     sequence = AvcSequence(1920, 1080);
     sequence.frameMacroblocksOnly = false;
     OpenAvc(kSearchOnly);
-    EXPECT_EQ(Search(Field(intra, false)), (IsVorn6() ? SWords{28, 4} : SWords{28, 28, 4}));
-    const SKernelRun scaling = Run(28);
+    EXPECT_EQ(Search(Field(intra, false)),
+        (IsVorn6() ? SWords{kScaleFields, kIField} : SWords{kScaleFields, kScaleFields, kIField}));
+    const SKernelRun scaling = Run(kScaleFields);
     EXPECT_THAT(scaling.Entries(), ElementsAre(0, 3, 24, 27));
     EXPECT_EQ(scaling.surfaces.at(3).words[0] & 0x1800, 0x1800u);
     EXPECT_EQ(scaling.surfaces.at(3).height, 540u);
@@ -348,14 +358,14 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
             ElementsAre(12 << 16, 8 << 16 | 8));
         EXPECT_EQ(scaling.surfaces.at(3).words[5] >> 16 & 3, 1u) << "cached";
         EXPECT_EQ(scaling.Constants()[16], 1080u << 16 | 1920);
-        EXPECT_EQ(Run(28, 1).Constants()[16], 272u << 16 | 480);
-        EXPECT_EQ(Run(28, 1).Address(3), scaling.Address(27));
-        EXPECT_EQ(Run(28, 1).objects.size(), 160u);
+        EXPECT_EQ(Run(kScaleFields, 1).Constants()[16], 272u << 16 | 480);
+        EXPECT_EQ(Run(kScaleFields, 1).Address(3), scaling.Address(27));
+        EXPECT_EQ(Run(kScaleFields, 1).objects.size(), 160u);
     }
 
-    EXPECT_EQ(
-        Search(Field({P, 0, 0, 0, {0}}, true)), (IsVorn6() ? SWords{25, 5} : SWords{25, 25, 5}));
-    const SKernelRun motion = Run(25, !IsVorn6()), run = Run(5);
+    EXPECT_EQ(Search(Field({P, 0, 0, 0, {0}}, true)),
+        (IsVorn6() ? SWords{kMotionOfP, kPField} : SWords{kMotionOfP, kMotionOfP, kPField}));
+    const SKernelRun motion = Run(kMotionOfP, !IsVorn6()), run = Run(kPField);
     EXPECT_EQ(motion.Address(1), scaling.Address(27));
     EXPECT_EQ(motion.Address(2), scaling.Address(24));
     EXPECT_EQ(motion.objects.size(), 30u * 9);
@@ -374,7 +384,7 @@ TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
     SWords copies;
     const auto searchAnother = [&](const SAvcRequest& request) {
         Search(request, kFull);
-        const uint32_t copy = Run(27).Address(24);
+        const uint32_t copy = Run(kScaleFrame).Address(24);
         EXPECT_THAT(copies, testing::Not(testing::Contains(copy))) << references.size();
         return copy;
     };
@@ -404,7 +414,7 @@ TEST_P(AvcKernels, StayInsideTheirBuffersAtAnySize) {
             sequence.frameMacroblocksOnly = !isInterlaced;
             Search(intra, kFull);
             Search(predicted, kFull);
-            EXPECT_EQ(Run(1).objects.size(),
+            EXPECT_EQ(Run(kPFrame).objects.size(),
                 (width + 15u) / 16 * (isInterlaced ? (height + 31) / 32 * 2 : (height + 15) / 16));
         }
         Search(Field(intra, false), kFull);
@@ -440,19 +450,19 @@ TEST_P(AvcKernels, TakeTheMacroblocksBehindTheirNeighbours) {
     const SBlocks kSteep = {{0, 0}, {1, 0}, {0, 1}, {2, 0}, {1, 1}, {0, 2}, {3, 0}, {2, 1}, {1, 2},
         {3, 1}, {2, 2}, {3, 2}};
     Search(intra);
-    EXPECT_EQ(Run(0).Blocks(), IsVorn6() ? kShallow : kSteep);
+    EXPECT_EQ(Run(kIFrame).Blocks(), IsVorn6() ? kShallow : kSteep);
     EXPECT_THAT(
-        Run(0).objectHeads[0], ElementsAre(0x71000005, 0, 1 << 21, 0, 0, IsVorn6() ? 15 : 3));
+        Run(kIFrame).objectHeads[0], ElementsAre(0x71000005, 0, 1 << 21, 0, 0, IsVorn6() ? 15 : 3));
     Search(predicted);
-    EXPECT_EQ(Run(1).Blocks(), kShallow);
-    EXPECT_THAT(Run(1).Command("ConfigureComputeFrontEnd"),
+    EXPECT_EQ(Run(kPFrame).Blocks(), kShallow);
+    EXPECT_THAT(Run(kPFrame).Command("ConfigureComputeFrontEnd"),
         ElementsAre(
             0x70000006, 0, testing::_, 0, 123 << 16 | 43, 0xC00000FF, 0xFFF1F00F, 0xEFE1E01F));
 
     // A smaller sequence has lists of its own.
     sequence.width = sequence.height = 32;
     Search(intra);
-    EXPECT_EQ(Run(0).Blocks().size(), 4u);
+    EXPECT_EQ(Run(kIFrame).Blocks().size(), 4u);
 }
 
 TEST_P(AvcKernels, TellOfAScoreboardThatNobodyUsesWhereTheAdapterWantsThat) {
@@ -460,8 +470,8 @@ TEST_P(AvcKernels, TellOfAScoreboardThatNobodyUsesWhereTheAdapterWantsThat) {
     SwitchOff("AVC HW Scoreboard");
     OpenAvc(kSearchOnly);
     Search(intra);
-    EXPECT_EQ(Run(0).objectHeads[0][2], 0u);
-    for (const uint32_t kernel : {27, 0})
+    EXPECT_EQ(Run(kIFrame).objectHeads[0][2], 0u);
+    for (const uint32_t kernel : {+kScaleFrame, +kIFrame})
         EXPECT_EQ(Run(kernel).Command("ConfigureComputeFrontEnd")[5] >> 31, 1u) << kernel;
 }
 
@@ -470,14 +480,14 @@ TEST_P(AvcKernels, LeaveThatToTheWalkerWhereThereIsOne) {
     sequence = AvcSequence(320, 144);
     OpenAvc(kSearchOnly);
     Search(intra);
-    EXPECT_THAT(Run(0).Command("WalkBlocks"),
+    EXPECT_THAT(Run(kIFrame).Command("WalkBlocks"),
         ElementsAreArray<uint32_t>({0x71030010, 0, 1 << 21, 0, 0, 3, 0x80000000, 0x03FF03FF,
             0x90014, 0, 0, 1, 0x103FF, 0x90014, 0, 20, 0x90000, 0}));
-    EXPECT_FALSE(Run(27).objects.empty()) << "scaling has its list all the same";
+    EXPECT_FALSE(Run(kScaleFrame).objects.empty()) << "scaling has its list all the same";
     Search(predicted);
-    EXPECT_EQ(Run(1).Command("WalkBlocks")[5], 15u);
-    EXPECT_EQ(Run(1).Command("WalkBlocks")[12], 0x103FEu);
-    EXPECT_THAT(Run(25).Command("WalkBlocks"),
+    EXPECT_EQ(Run(kPFrame).Command("WalkBlocks")[5], 15u);
+    EXPECT_EQ(Run(kPFrame).Command("WalkBlocks")[12], 0x103FEu);
+    EXPECT_THAT(Run(kMotionOfP).Command("WalkBlocks"),
         ElementsAreArray<uint32_t>({0x71030010, 0, 0, 0, 0, 0, 0x80000000, 0x03FF03FF, 0x30005, 0,
             4, 0x10000, 1, 0x30005, 0, 5, 0x30000, 0}));
 }

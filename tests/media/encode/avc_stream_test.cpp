@@ -323,7 +323,7 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
 
 // Frames and fields may refer to each other.
 TEST_P(AvcStream, IsSearchedInReducedCopiesOfItsReferences) {
-    constexpr uint32_t kMotionOfP = 25, kMotionOfB = 26, kScaleFrame = 27, kScaleFields = 28;
+    using namespace AvcKernel;
     constexpr uint8_t kWhole = 2;
     using SCopy = std::pair<int, uint8_t>; // of the frame that is shown then, or of a field
     SetFlag(EAdapterFlag::SuperHme);

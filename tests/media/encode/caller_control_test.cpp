@@ -5,6 +5,7 @@
 namespace {
 
 using namespace Media;
+using namespace AvcKernel;
 using enum EPictureType;
 using enum EEncodeBuffer;
 using testing::ElementsAre;
@@ -49,12 +50,12 @@ TEST_P(CallerControl, RunsOneKernelOfItsOwnBinaryWithTheCallersRecords) {
         Only().objectHeads.at(3), ElementsAre(0x71000005, 0, 1 << 21 | 96, 4 * 96, 1 << 16, 15));
 
     ASSERT_EQ(Steer({P, 1, 1, 3, {0}}), S_OK);
-    EXPECT_EQ(Only().Number(), 1u);
+    EXPECT_EQ(Only().Number(), kPFrame);
     SAvcRequest between(B, 2, 2, 1, {0, 1}, {1});
     between.picture.control = 0x44;
     between.picture.referenceOrderCounts[1][0] = 6;
     ASSERT_EQ(Steer(between), S_OK);
-    EXPECT_EQ(Only().Number(), 2u);
+    EXPECT_EQ(Only().Number(), kBFrame);
     EXPECT_THAT(Only().Constants(),
         ElementsAre(0x40040203, 0x00FFFEFD, 0x04030201, 0x03000000, 0x00550800, 0x04040100, 0, 0));
     EXPECT_THAT(Only().Entries(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13));
@@ -65,7 +66,7 @@ TEST_P(CallerControl, RunsOneKernelOfItsOwnBinaryWithTheCallersRecords) {
     }
     between.slice.spatialDirect = false;
     ASSERT_EQ(Steer(between, 6), S_OK);
-    EXPECT_EQ(Only().Number(), 3u);
+    EXPECT_EQ(Only().Number(), kTemporalBFrame);
     EXPECT_EQ(Only().Blocks(), (SBlocks{{0, 0}, {1, 0}, {2, 0}, {0, 1}, {3, 0}, {1, 1}}));
 
     sequence.frameMacroblocksOnly = false;
@@ -122,8 +123,8 @@ TEST_P(CallerControl, LeavesTheUsualKernelsWhenItsOwnCanNotBeHad) {
             kernel.FailCallback(number, kind, E_OUTOFMEMORY, 2);
             EXPECT_EQ(SetCallerControl(true), E_OUTOFMEMORY);
             kernel.StopFailingCallbacks();
-            EXPECT_THAT(Search(intra), ElementsAre(27, 0));
-            EXPECT_GT(Run(0).Binary(), 1u);
+            EXPECT_THAT(Search(intra), ElementsAre(kScaleFrame, kIFrame));
+            EXPECT_GT(Run(kIFrame).Binary(), 1u);
         }
     }
 }

@@ -401,7 +401,6 @@ TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
 }
 
 TEST_P(Encoder, ReducesAFrameForFieldsOnlyOnceItIsPacked) {
-    constexpr uint32_t kScaleFields = 28;
     OrderEnginesBySemaphores();
     sequence.frameMacroblocksOnly = false;
     OpenAvc(kFull);
@@ -410,7 +409,7 @@ TEST_P(Encoder, ReducesAFrameForFieldsOnlyOnceItIsPacked) {
     std::vector<bool> isPacked;
     kernel.onMediaBatch = [&](const sim::SMediaBatch& batch) {
         for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
-            if (WordsOf(dispatch.kernel)[1] == kScaleFields &&
+            if (WordsOf(dispatch.kernel)[1] == AvcKernel::kScaleFields &&
                 dispatch.surfaces.at(0).address == AddressOf(reconstructed, 0))
                 isPacked.push_back(!Commands("AvcSlice").empty());
         }

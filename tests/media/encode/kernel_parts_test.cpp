@@ -83,7 +83,7 @@ TEST_P(KernelParts, ScaleOnlyTheMpeg2ReferencesThatHaveNoCopy) {
     ASSERT_EQ(pool.ScaleFrames(picture, std::array{Source(1), Source(2)}), S_OK);
     const std::vector<SKernelRun> first = TakeRuns();
     ASSERT_EQ(first.size(), 3u);
-    EXPECT_EQ(first[0].Number(), 15u);
+    EXPECT_EQ(first[0].Number(), Mpeg2Kernel::kScaling);
     EXPECT_THAT(first[0].Entries(), ElementsAre(0, 24));
     constexpr uint32_t kClampsAllAxes = 0x92;
     EXPECT_EQ(
@@ -150,8 +150,11 @@ TEST_P(KernelParts, SearchMpeg2FieldsWithKernelsOfTheirOwnOnGeneration6) {
     const SMpeg2SearchedPicture searched{picture, parameters, {&slice, 1}, references, {}};
     using enum EEncodeStructure;
     using enum EPictureType;
-    for (const auto& [type, structure, number] : {std::tuple(I, TopField, 3u), {P, BottomField, 3u},
-             {P, TopField, 4u}, {P, BottomField, 4u}, {B, TopField, 5u}}) {
+    constexpr uint32_t kIField = Mpeg2Kernel::kFirstOfFields, kPField = kIField + 1,
+                       kBField = kIField + 2;
+    for (const auto& [type, structure, number] :
+        {std::tuple(I, TopField, kIField), {P, BottomField, kIField}, {P, TopField, kPField},
+            {P, BottomField, kPField}, {B, TopField, kBField}}) {
         picture.type = type;
         picture.structure = structure;
         ASSERT_EQ(kernels.Run(searched), S_OK);

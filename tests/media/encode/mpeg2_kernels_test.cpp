@@ -11,6 +11,8 @@ using testing::_;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
+constexpr uint32_t kIFrame = 0, kBFrame = 2; // kernels
+
 class Mpeg2Kernels : public Mpeg2EncodeTest {
 protected:
     bool IsVorn6() const { return GetParam() == sim::kGeneration6; }
@@ -49,7 +51,7 @@ TEST_P(Mpeg2Kernels, GetTheConstantsOfThePicture) {
     EXPECT_THAT(ofP.Command("ConfigureComputeFrontEnd"),
         ElementsAre(_, 0, _, 0, IsVorn7_5() ? 0x80006 : 0x80002, 0x800000FF, 0x000EF00F, 0));
     const SKernelRun ofB = Search(between, RowSlices(0));
-    EXPECT_EQ(ofB.Number(), 2u);
+    EXPECT_EQ(ofB.Number(), kBFrame);
     EXPECT_EQ((SWords{ofP.samplers[3], ofB.samplers[3]}), (SWords{0x2EDD06FC, 0x000D02D1}));
     if (!IsVorn7_5()) {
         EXPECT_THAT(
@@ -189,7 +191,7 @@ TEST_P(Mpeg2KernelsThatPack, AreToldWhereSlicesAndGroupsEnd) {
     OpenMpeg2(kSearchThenPack);
     SKernelRun run =
         Search(Mpeg2Picture(I, 0, 0), {{2, 0, 0, 1, 4, 0}, {1, 2, 0, 1, 4, 0}, {3, 0, 1, 1, 5, 0}});
-    EXPECT_EQ(run.Number(), 0u);
+    EXPECT_EQ(run.Number(), kIFrame);
     EXPECT_EQ(run.Constants()[9], IsVorn7_5() ? 0x7EA41000u : 0x00400000u);
     EXPECT_THAT(run.objectHeads[4], ElementsAre(_, 0, 0, 0, 0, 0));
     EXPECT_THAT(run.objects, ElementsAre(SWords{0, 0x40000100, 0}, SWords{1, 0x800000, 0},

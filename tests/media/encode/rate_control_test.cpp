@@ -5,6 +5,7 @@
 namespace {
 
 using namespace Media;
+using namespace AvcKernel;
 using enum EPictureType;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -21,7 +22,7 @@ protected:
     SKernelRun Start(const SBuffers& further = {}) {
         OpenAvc(kFull);
         EXPECT_EQ(EncodeAvc(intra, further), S_OK);
-        return Run(29);
+        return Run(kRateStart);
     }
 
     const SAvcRequest intra{I, 0, 0, 0};
@@ -32,26 +33,34 @@ ON_EACH_GENERATION(RateControl);
 TEST_P(RateControl, StartsOnceAndUpdatesBeforeEachPicture) {
     sequence.resetsRateControl = true;
     OpenAvc(kFull);
-    EXPECT_EQ(
-        Encode(intra), (IsVorn6() ? SWords{27, 29, 33, 30, 0} : SWords{27, 29, 32, 33, 30, 0}));
+    EXPECT_EQ(Encode(intra),
+        (IsVorn6() ? SWords{kScaleFrame, kRateStart, kCopyHeap, kRateUpdate, kIFrame}
+                   : SWords{kScaleFrame, kRateStart, kIntraPass, kCopyHeap, kRateUpdate, kIFrame}));
     EXPECT_EQ(Stages(),
         (IsVorn6() ? SWords{1, 3, 3, 0, 4, 4, 4, 4, 4} : SWords{1, 3, 3, 3, 0, 4, 4, 4, 4, 4}));
-    EXPECT_THAT(Encode(predicted), ElementsAre(27, 25, 33, 30, 1));
-    EXPECT_THAT(Encode({B, 2, 2, 1, {0}, {1}}), ElementsAre(27, 26, 33, 30, 2));
+    EXPECT_THAT(
+        Encode(predicted), ElementsAre(kScaleFrame, kMotionOfP, kCopyHeap, kRateUpdate, kPFrame));
+    EXPECT_THAT(Encode({B, 2, 2, 1, {0}, {1}}),
+        ElementsAre(kScaleFrame, kMotionOfB, kCopyHeap, kRateUpdate, kBFrame));
 
-    EXPECT_EQ(Encode(intra), (IsVorn6() ? SWords{27, 33, 30, 0} : SWords{27, 31, 32, 33, 30, 0}));
+    EXPECT_EQ(Encode(intra),
+        (IsVorn6() ? SWords{kScaleFrame, kCopyHeap, kRateUpdate, kIFrame}
+                   : SWords{kScaleFrame, kRateReset, kIntraPass, kCopyHeap, kRateUpdate, kIFrame}));
     sequence.resetsRateControl = false;
     sequence.width = 48;
-    EXPECT_THAT(Encode(intra), testing::Contains(29u)) << "another size starts anew";
+    EXPECT_THAT(Encode(intra), testing::Contains(kRateStart)) << "another size starts anew";
 }
 
 TEST_P(RateControl, HasKernelsForFieldsOnGeneration6) {
     sequence.frameMacroblocksOnly = false;
     OpenAvc(kFull);
     EXPECT_EQ(Encode(Field(intra, false)),
-        (IsVorn6() ? SWords{28, 31, 33, 32, 4} : SWords{28, 29, 32, 33, 30, 4}));
+        (IsVorn6()
+                ? SWords{kScaleFields, kVorn6FieldRateStart, kCopyHeap, kVorn6FieldRateUpdate,
+                      kIField}
+                : SWords{kScaleFields, kRateStart, kIntraPass, kCopyHeap, kRateUpdate, kIField}));
     if (IsVorn6()) {
-        EXPECT_EQ(Run(31).Constants()[5], 6000u);
+        EXPECT_EQ(Run(kVorn6FieldRateStart).Constants()[5], 6000u);
     }
 }
 
@@ -59,15 +68,15 @@ TEST_P(RateControl, HandsItsCopyOfTheHeapToTheMacroblockKernel) {
     OpenAvc(kFull);
     Encode(intra);
     Encode(predicted);
-    const SKernelRun copy = Run(33), update = Run(30);
+    const SKernelRun copy = Run(kCopyHeap), update = Run(kRateUpdate);
     EXPECT_EQ(copy.surfaces.at(0).memory.data(), update.heap.data());
-    EXPECT_EQ(copy.surfaces.at(1).memory.data(), Run(1).heap.data());
-    EXPECT_NE(update.heap.data(), Run(1).heap.data());
-    EXPECT_EQ(Run(25).heap.data(), update.heap.data());
+    EXPECT_EQ(copy.surfaces.at(1).memory.data(), Run(kPFrame).heap.data());
+    EXPECT_NE(update.heap.data(), Run(kPFrame).heap.data());
+    EXPECT_EQ(Run(kMotionOfP).heap.data(), update.heap.data());
     EXPECT_EQ(copy.objects.size(), IsVorn6() ? 15u : IsVorn7_5() ? 9u : 8u);
     EXPECT_THAT(copy.objects.at(IsVorn6() ? 14 : 7),
         ElementsAre(IsVorn6() ? 336 << 16 | 24 : 168 << 16 | 12));
-    std::vector<uint8_t> constants = Run(1).constants;
+    std::vector<uint8_t> constants = Run(kPFrame).constants;
     --constants[kChangedByte];
     EXPECT_THAT(constants, ElementsAreArray(update.heap.subspan(11520, constants.size())));
 
@@ -78,7 +87,7 @@ TEST_P(RateControl, HandsItsCopyOfTheHeapToTheMacroblockKernel) {
         EXPECT_EQ(update.Address(7), copy.Address(1) + 11712);
         return;
     }
-    EXPECT_EQ(update.Address(6), Run(25).Address(IsVorn7_5() ? 6 : 9));
+    EXPECT_EQ(update.Address(6), Run(kMotionOfP).Address(IsVorn7_5() ? 6 : 9));
     const std::span<const uint8_t> tables = update.surfaces.at(7).memory;
     EXPECT_THAT(tables.subspan(0x1C5, 4), ElementsAre(2, 3, 3, 4));
     const uint8_t cost = IsVorn7_5() ? 72 : 56;
@@ -91,19 +100,20 @@ TEST_P(RateControl, MeasuresAnIPictureOnItsCopyEvenWithoutTheSearch) {
     SwitchOff("AVC Encode HME");
     sequence.width = 320;
     OpenAvc(kFull);
-    EXPECT_THAT(Encode(intra), ElementsAre(27, 29, 32, 33, 30, 0));
-    const SKernelRun pass = Run(32);
-    EXPECT_EQ(pass.Address(3), Run(27).Address(24));
-    EXPECT_EQ(pass.Address(IsVorn7_5() ? 12 : 14), Run(30).Address(6));
+    EXPECT_THAT(Encode(intra),
+        ElementsAre(kScaleFrame, kRateStart, kIntraPass, kCopyHeap, kRateUpdate, kIFrame));
+    const SKernelRun pass = Run(kIntraPass);
+    EXPECT_EQ(pass.Address(3), Run(kScaleFrame).Address(24));
+    EXPECT_EQ(pass.Address(IsVorn7_5() ? 12 : 14), Run(kRateUpdate).Address(6));
     EXPECT_EQ(pass.objects.size(), 5u);
     EXPECT_EQ(pass.constants[18], IsVorn7_5() ? 20 : 5);
-    EXPECT_EQ(Run(0).constants[18], 20);
-    EXPECT_THAT(Encode(predicted), ElementsAre(33, 30, 1));
+    EXPECT_EQ(Run(kIFrame).constants[18], 20);
+    EXPECT_THAT(Encode(predicted), ElementsAre(kCopyHeap, kRateUpdate, kPFrame));
 }
 
 TEST_P(RateControl, IsToldOfTheStream) {
     const SWords start = Start().Constants();
-    const SWords update = Run(30).Constants();
+    const SWords update = Run(kRateUpdate).Constants();
     if (IsVorn6()) {
         EXPECT_THAT(start,
             ElementsAreArray<uint32_t>({0, 4'000'000, 8'000'000, 4'000'000, 6'000'000, 3000, 100,
@@ -130,13 +140,13 @@ TEST_P(RateControl, IsToldOfTheStream) {
     sequence.referenceDistance = 0;
     EXPECT_THAT(Start().Constants(0, 9),
         ElementsAre(5000, 4'000'000, 8'000'000, 4'000'000, 4'000'000, 0, 3000, 100, 0x240));
-    EXPECT_THAT(Run(30).Constants(3, 2), ElementsAre(100 << 16 | 20, 300 << 16 | 200));
-    const SKernelRun average = Run(30);
+    EXPECT_THAT(Run(kRateUpdate).Constants(3, 2), ElementsAre(100 << 16 | 20, 300 << 16 | 200));
+    const SKernelRun average = Run(kRateUpdate);
     EXPECT_THAT(
         std::span(average.constants).subspan(46, 6), ElementsAre(70, 87, 98, 101, 112, 130));
     sequence.accuracy = 90;
     Start();
-    const SKernelRun poor = Run(30);
+    const SKernelRun poor = Run(kRateUpdate);
     EXPECT_THAT(std::span(poor.constants).subspan(46, 6), ElementsAre(0, 25, 91, 109, 175, 255));
 }
 
@@ -168,7 +178,7 @@ TEST_P(RateControl, CountsTheBitsThatThePicturesSoFarMayHave) {
     Start();
     const auto next = [&] {
         Encode(predicted);
-        return std::pair(Run(30).Constants()[0], int(Run(30).constants[20]));
+        return std::pair(Run(kRateUpdate).Constants()[0], int(Run(kRateUpdate).constants[20]));
     };
     EXPECT_EQ(next(), std::pair(950'000u, 0));
     kernel.FailCallback(4, sim::ECallback::Render);

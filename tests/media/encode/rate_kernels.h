@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "kernel_runs.h"
+#include "media/encode/avc/kernels/kernel_plan.h"
 
 // The update writes each picture's QP here among the constants of the macroblock kernel, or on
 // generation 7.5 the costs that follow it. This one adds 1.
@@ -13,8 +14,8 @@ inline constexpr uint32_t kChangedByte = 44;
 
 // They know nothing but what is bound to them, and copy that and no more.
 inline void RunRateKernels(const sim::SMediaBatch& batch) {
-    constexpr uint32_t kCopyKernel = 33;
-    if (batch.dispatches.size() != 2 || WordsOf(batch.dispatches[0].kernel)[1] != kCopyKernel)
+    if (batch.dispatches.size() != 2 ||
+        WordsOf(batch.dispatches[0].kernel)[1] != Media::AvcKernel::kCopyHeap)
         return;
     const auto& heaps = batch.dispatches[0].surfaces;
     const auto& buffers = batch.dispatches[1].surfaces;

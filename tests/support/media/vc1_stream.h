@@ -1,5 +1,5 @@
-// VC-1 streams by chance, for want of an encoder: behind the first bits of a picture, which say of
-// what kind it is, all are random, and kept when a software decoder takes them without complaint.
+// VC-1 streams by chance, for want of an encoder. The first bits of a picture say of what kind it
+// is; all others are random, and the picture is kept when it passes its trial (vc1_trial.h).
 #pragma once
 
 #include <random>
@@ -25,7 +25,7 @@ struct SVc1Wishes {
     uint32_t frameCount = 8;
     uint32_t width = 64;
     uint32_t height = 64;
-    // Those that an application which parses the headers can't tell in full: DQUANT 2, and the main
+    // What an application that parses the headers can't hand on in full: DQUANT 2, and the main
     // profile's halved ranges.
     bool hasRareChoices = true;
 };

@@ -67,8 +67,7 @@ CArgumentBinder::Index CArgumentBinder::BindSurface(
     const MediaOsSurface& surface, EForm form, uint32_t memoryControl) {
     const SSurfaceRequest request = {.isMediaForm = form == EForm::Media,
         .isWritten = true,
-        .isLumaInWords = form == EForm::Blocks,
-        .isChromaInWords = form == EForm::Blocks,
+        .isInWords = form == EForm::Blocks,
         .ignoresAlpha = true,
         .extent = ESurfaceExtent::Whole,
         .memoryControl = memoryControl};

@@ -38,7 +38,10 @@ HRESULT CVc1KernelDecoder::Initialize() {
 
 bool CVc1KernelDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     const auto* parameters = buffer.GetRecord<DXVA_PictureParameters>();
-    return parameters && parser_.Parse(*parameters, renderTarget_, secondRenderTarget_, picture_);
+    if (!parameters || !parser_.Parse(*parameters, renderTarget_, secondRenderTarget_, picture_))
+        return false;
+    picture_.history->compensations = 0;
+    return true;
 }
 
 bool CVc1KernelDecoder::ParseVc1Extension(const CRecordBuffer& buffer) {

@@ -12,15 +12,17 @@ using namespace V6HDL;
 
 namespace {
 
-// Buffers, prediction, picture, direct mode and the jump; or the copies of a skipped picture.
+// Room for all commands of a picture but its slices: buffers, prediction, picture, direct mode and
+// the jump to the macroblocks, or the copies of a skipped picture.
 constexpr uint32_t kPictureBytes = 320;
 
-// Two macroblocks share a byte.
+// In bytes, each of which has the bits of two macroblocks.
 uint32_t GetBitplanePitch(const SPicture& picture) {
     return (picture.widthInMbs + 1) / 2;
 }
 
-// Where the application leaves the picture's header to the engine, this is how it tells.
+// An application that leaves the picture's header to the engine tells in this way that a picture is
+// skipped.
 bool IsMarkedAsSkipped(const SCompressedBuffers& buffers) {
     constexpr uint16_t kNoMacroblocks = 0xFFFF;
     const auto slices = buffers.slices.GetRecords<DXVA_SliceInfo>();
@@ -54,7 +56,8 @@ HRESULT CVc1EngineDecoder::Initialize() {
         (!setup_.hasVc1OddHeight || fieldSurfaces_.Allocate(setup_)) &&
         (!hasExtraPicture || extraPicture_.Allocate(setup_.device));
     canMakeSecondOutput_ = HasSecondOutputKernel() && secondOutput_.Create(dialect_);
-    // Players of the public mode hardly ever ask for one: the kernel may be missing.
+    // Players of the public mode hardly ever ask for a second output, so there its kernel may be
+    // missing.
     const bool isComplete =
         canMakeSecondOutput_ || !HasSecondOutputKernel() || setup_.guid == DXVA2_ModeVC1_D;
     return isAllocated && isComplete ? S_OK : E_INVALIDARG;
@@ -64,17 +67,16 @@ bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     const auto* parameters = buffer.GetRecord<DXVA_PictureParameters>();
     const EPictureStructure structure = picture_.structure;
     const SVc1History* history = picture_.history;
-    const uint32_t compensations = history ? history->compensations : 0;
     if (!parameters ||
         !parser_.Parse(*parameters, renderTarget_,
             HasSecondOutputKernel() ? secondRenderTarget_ : MediaOsSurface{}, picture_))
         return false;
-    // Parameters that are sent again must neither compensate the references again nor forget what
-    // a second field has done to its first.
     if (picture_.structure != structure || picture_.history != history)
         BeginNewPicture();
-    else if (prediction_)
-        picture_.history->compensations = compensations;
+    // A picture's parameters may be sent again after its first call. They must not forget what a
+    // second field has done to the intensity of its first.
+    if (!prediction_)
+        picture_.history->compensations = 0;
     return true;
 }
 
@@ -173,7 +175,8 @@ HRESULT CVc1EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
 
 void CVc1EngineDecoder::WritePicture(
     CVideoCommands& commands, const SCompressedBuffers& buffers, const SSurfaces& surfaces) {
-    // Forward and backward for top fields, then for bottom fields.
+    // The engine wants four references: forward and backward for top fields, then the same for
+    // bottom fields.
     const MediaOsSurface* backward =
         picture_.IsBidirectional() ? surfaces.backward : surfaces.forward;
     std::array references{surfaces.forward, backward, surfaces.forward, backward};
@@ -242,7 +245,8 @@ bool CVc1EngineDecoder::Finish(CVideoCommands& commands, const MediaOsSurface& d
 bool CVc1EngineDecoder::RunSecondOutput(CVideoCommands& commands, const MediaOsSurface& decoded) {
     if (commands.Submit() < 0)
         return false;
-    // Should this fail, the kernel-mode driver still orders the two by the surface that they share.
+    // Should the hand-over fail, the kernel-mode driver still orders the two engines by the surface
+    // that they share.
     HandOver(kVideoSlot, D3d::kMainSlot);
     if (!setup_.device.WaitForResources(D3d::kMainSlot, decoded, D3d::EGpuUse::Read) ||
         !setup_.device.WaitForResources(D3d::kMainSlot, picture_.secondOutput, D3d::EGpuUse::Write))

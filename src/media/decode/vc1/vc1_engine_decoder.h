@@ -18,7 +18,8 @@ public:
     explicit CVc1EngineDecoder(const SDecoderSetup& setup) : CEngineDecoder(setup) {}
 
 private:
-    // What the engine writes and reads: the application's, or taller ones in their place.
+    // The surfaces that the engine writes and reads: the application's, or taller ones in their
+    // place (CVc1FieldSurfaces).
     struct SSurfaces {
         const MediaOsSurface* target;
         const MediaOsSurface* forward;
@@ -51,16 +52,19 @@ private:
     CPictureParser parser_{setup_};
     SMpegPicture picture_;
     SVc1PictureLayer layer_;
-    // Made by the picture's first call.
+    // Empty until the picture's first call has made it. Later calls for the same picture send it
+    // again.
     std::optional<V6HDL::Vorn6Vc1Prediction> prediction_;
 
     CVc1Slices slices_;
-    // A copy of its forward reference.
+    // Whether the picture is a mere copy of its forward reference.
     bool isSkipped_ = false;
-    std::array<COwnedSurface, 2> directVectors_; // by field
-    COwnedSurface zeroVectors_;                  // of references that have left none
+    // Motion vectors that pictures leave for the direct mode of later ones: for frames and top
+    // fields, and for bottom fields. A skipped reference has left none, so zeros take their place.
+    std::array<COwnedSurface, 2> directVectors_;
+    COwnedSurface zeroVectors_;
     CBatchRing batches_;
-    // Behind the macroblocks that earlier calls have brought for this picture.
+    // The first macroblock that earlier calls for this picture have not brought.
     uint32_t nextAddress_ = 0;
 
     CVc1FieldSurfaces fieldSurfaces_;

@@ -58,9 +58,10 @@ SDenoiseParameters SDenoiseParameters::FromStrength(uint32_t strength) {
         .level = level};
 }
 
-SDenoiseParameters SDenoiseParameters::FromNoiseLevel(uint32_t noise, uint32_t limit) {
+SDenoiseParameters SDenoiseParameters::FromNoiseLevel(uint32_t noise, bool isLargeDecodedFrame) {
     constexpr uint32_t kFaintNoise = 200;
-    if (noise >= limit)
+    const uint32_t heavyNoise = isLargeDecodedFrame ? 275 : 400;
+    if (noise >= heavyNoise)
         return {.level = std::min(noise / 100, kTemporalLevel)};
     return {.lowTemporalDifference = 0,
         .temporalDifference = 0,

@@ -22,8 +22,9 @@ struct SDenoiseParameters {
 
     // Parameters for a strength that the user has chosen, up to 64.
     static SDenoiseParameters FromStrength(uint32_t strength);
-    // Parameters for the noise that was measured; from `limit` on it counts as heavy.
-    static SDenoiseParameters FromNoiseLevel(uint32_t noise, uint32_t limit);
+    // Parameters for the noise that was measured. In a large decoded frame (large_frame.h) less of
+    // it counts as heavy.
+    static SDenoiseParameters FromNoiseLevel(uint32_t noise, bool isLargeDecodedFrame);
 };
 
 // The new noise level in hundredths: the mean of the previous level and of the sum over the count

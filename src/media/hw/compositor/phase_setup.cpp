@@ -77,11 +77,8 @@ HRESULT CPhaseSetup::BindSurfaces() {
     }
     kernelLayers_[objects_.layerCount] = DescribeTarget();
     return hw_.BindSurface(*phase_.target,
-        {.isWritten = true,
-            .isLumaInWords = true,
-            .isChromaInWords = true,
-            .extent = ESurfaceExtent::Destination},
-        table_, kCompositionTargetEntry);
+        {.isWritten = true, .isInWords = true, .extent = ESurfaceExtent::Destination}, table_,
+        kCompositionTargetEntry);
 }
 
 HRESULT CPhaseSetup::AddLayer(const VpLayer& layer) {

@@ -19,13 +19,10 @@ public:
         : MediaHwDndiRenderer(hw, kernels, params) {}
 
 private:
-    static constexpr uint32_t kNoiseSum = 11;
-    static constexpr uint32_t kNoiseCount = 12;
-
     // What the registers held behind the last run, as the GPU has stored it.
     struct SMeasurements {
         uint64_t time;
-        std::array<uint32_t, 13> statistics;
+        FrameMeasurements statistics;
         std::array<uint32_t, 64> histogram; // two bins in each word
     };
 
@@ -53,8 +50,8 @@ private:
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
-        const uint32_t sum = measured_.statistics[kNoiseSum],
-                       count = measured_.statistics[kNoiseCount];
+        const uint32_t sum = measured_.statistics[Measurement::kNoiseSum],
+                       count = measured_.statistics[Measurement::kNoiseBlockCount];
         const bool hasRunOver = sum == ~0u || count == ~0u;
         if (FailsOnNoise(hasRunOver))
             return std::nullopt;
@@ -138,7 +135,8 @@ private:
             for (uint32_t step = 0; step < 4 * count; step += 4)
                 hw_.AddStoreRegisterMem(commands, stored_, first + step, offset + step);
         };
-        store(kNoiseRegisters, measured_.statistics.size(), offsetof(SMeasurements, statistics));
+        store(kMeasurementRegisters, measured_.statistics.size(),
+            offsetof(SMeasurements, statistics));
         if (frame.adaptsContrast)
             store(kHistogramBinRegisters, measured_.histogram.size(),
                 offsetof(SMeasurements, histogram));

@@ -219,11 +219,12 @@ void MediaHwFilmModeDetector::Reacquire(uint32_t imbalance) {
 
 // Compares how many of the moving blocks each pairing of fields leaves combed.
 bool MediaHwFilmModeDetector::VoteForVideo(const FieldStatistics& statistics) {
+    const uint32_t moving = statistics[Measurement::kMovingBlocks];
     double combed[3], smooth[3];
     for (uint32_t pairing = 0; pairing < 3; ++pairing) {
-        const double part = statistics[8 + pairing];
+        const double part = statistics[Measurement::kOwnCombs + pairing];
         combed[pairing] = part ? part : 1;
-        smooth[pairing] = statistics[7] != part ? statistics[7] - part : 1;
+        smooth[pairing] = moving != part ? moving - part : 1;
     }
     if (combed[0] + smooth[0] <= 100 || (combed[1] <= 20 && combed[2] <= 20))
         return votesForVideo_;
@@ -261,8 +262,12 @@ void MediaHwFilmModeDetector::Conclude(uint32_t imbalance, bool looksLikeVideo) 
 }
 
 EFilmWeave MediaHwFilmModeDetector::Run(const FieldStatistics& statistics, uint32_t fieldOrder) {
-    const SInputs inputs = {
-        statistics[0], statistics[1], statistics[2], statistics[3], statistics[4], statistics[5]};
+    const SInputs inputs = {.top = statistics[Measurement::kTop],
+        .bottom = statistics[Measurement::kBottom],
+        .own = statistics[Measurement::kOwnFields],
+        .topWithOther = statistics[Measurement::kTopWithOther],
+        .bottomWithOther = statistics[Measurement::kBottomWithOther],
+        .combing = statistics[Measurement::kCombing]};
     isFirstOrder_ = fieldOrder == 1;
     if (!IsPulldown(current_.cadence) && current_.cadence != kVideo)
         repeatBalance_ = 0;

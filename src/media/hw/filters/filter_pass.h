@@ -17,12 +17,9 @@ namespace Access {
 inline constexpr SSurfaceRequest kSampled = {.extent = ESurfaceExtent::Whole};
 inline constexpr SSurfaceRequest kMediaForm = {
     .isMediaForm = true, .extent = ESurfaceExtent::Whole};
-inline constexpr SSurfaceRequest kRead = {
-    .isLumaInWords = true, .isChromaInWords = true, .extent = ESurfaceExtent::Whole};
-inline constexpr SSurfaceRequest kWritten = {.isWritten = true,
-    .isLumaInWords = true,
-    .isChromaInWords = true,
-    .extent = ESurfaceExtent::Whole};
+inline constexpr SSurfaceRequest kRead = {.isInWords = true, .extent = ESurfaceExtent::Whole};
+inline constexpr SSurfaceRequest kWritten = {
+    .isWritten = true, .isInWords = true, .extent = ESurfaceExtent::Whole};
 } // namespace Access
 
 // The blocks of a pass, row by row, and all else that its objects depend on. An object's data

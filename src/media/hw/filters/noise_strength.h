@@ -34,7 +34,7 @@ inline SDenoiseParameters GetManualDenoise(const SDenoiseOptions& options) {
 }
 
 inline SDenoiseParameters GetAutomaticDenoise(uint32_t level, const SDenoiseOptions& options) {
-    return SDenoiseParameters::FromNoiseLevel(level, options.isLargeFrame ? 275 : 400);
+    return SDenoiseParameters::FromNoiseLevel(level, options.isLargeFrame);
 }
 
 // The mean noise in hundredths.

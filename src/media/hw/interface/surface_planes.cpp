@@ -68,7 +68,7 @@ void SetPlaneSize(const SMediaSurface& surface, const SSurfaceRequest& request,
     const SSurfaceSize size = MediaHw_GetSurfaceAlignment(surface, request.extent);
     uint32_t width = size.width / layout.widthDivisor;
     uint32_t height = size.height / layout.heightDivisor / (request.isField ? 2 : 1);
-    if (layout.IsChroma() ? request.isChromaInWords : request.isLumaInWords)
+    if (request.isInWords)
         width = Dovr3D::AlignUp(width, layout.pixelsInWord) / layout.pixelsInWord;
     state.width = std::max(width - width % layout.widthAlignment, 1u);
     state.height = std::max(height - height % layout.heightAlignment, 1u);
@@ -126,7 +126,6 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
     SSurfacePlanes planes;
     for (const SPlaneLayout& layout : layouts) {
         const SPlaneOffset& place = GetPlaneOffset(surface, layout.kind);
-        const bool isInWords = layout.IsChroma() ? request.isChromaInWords : request.isLumaInWords;
         SSurfaceDescription state = {.isMediaForm = isMediaForm,
             .hardwareFormat = layout.hardwareFormat,
             .tiling = surface.tiling,
@@ -148,7 +147,7 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
                 return {};
         } else {
             const std::optional origin =
-                GetOriginInTile(place, isInWords ? 4 : 4 / layout.pixelsInWord);
+                GetOriginInTile(place, request.isInWords ? 4 : 4 / layout.pixelsInWord);
             if (!origin)
                 return {};
             state.origin = *origin;

@@ -34,8 +34,7 @@ struct SSurfaceRequest {
     bool isField = false;
     bool isBottomField = false;
     // Widths count 32-bit words, for the data port.
-    bool isLumaInWords = false;
-    bool isChromaInWords = false;
+    bool isInWords = false;
     bool keepsThreePlanes = false;
     // NV12 gets two planes on generation 7.5, too, as it does when it is written: kernels that
     // reduce a layer strongly read them one by one.

@@ -6,7 +6,7 @@
 
 #include "media/hw/common/dndi_kernel.h"
 #include "media/hw/common/dndi_sequence.h"
-#include "media/hw/common/measurement_registers.h"
+#include "media/hw/common/large_frame.h"
 #include "media/hw/renderer/dndi_pass.h"
 #include "platform/results.h"
 
@@ -17,7 +17,6 @@ namespace {
 using enum EMediaFormat;
 
 constexpr uint32_t kOutputFlags = 0x00802000;
-constexpr uint32_t kSumCount = 2;
 
 template <class Values>
 bool ReadBack(const MediaOsResource& buffer, Values& values) {
@@ -63,7 +62,7 @@ private:
     bool BindSurfaces(const VpSurface& frame, const VpSurface* reference, const SDndiWork& work);
     bool WriteStates(const VpSampleSet& samples, const SDndiWork& work);
     EnhancementState GetEnhancement(const VpSurface& frame, const SDndiSettings& settings);
-    HRESULT ReadStatistics(bool readsNoise, bool readsHistogram);
+    HRESULT ReadStatistics(bool readsMeasurements, bool readsHistogram);
     const MediaOsSurface& GetResult(const VpSurface& frame, const SDndiWork& work) const;
 
     CMediaDevice& device_;
@@ -77,7 +76,7 @@ private:
     COwnedSurface denoised_[2];
     COwnedSurface enhanced_[2];
     COwnedSurface motionHistory_[2];
-    COwnedSurface noiseStatistics_;
+    COwnedSurface measurements_;
     COwnedSurface histogram_;
 
     SDenoiseParameters denoise_;
@@ -138,9 +137,9 @@ EFilmWeave CDndiRenderer::UpdateFilmMode(
         hasFilmStatistics_ = false;
         return EFilmWeave::None;
     }
-    NoiseStatistics statistics;
+    FrameMeasurements statistics;
     if (succession == ESuccession::Same || !std::exchange(hasFilmStatistics_, false) ||
-        !ReadBack(noiseStatistics_, statistics))
+        !ReadBack(measurements_, statistics))
         return sequence_.GetWeave();
     return analysis_.UpdateFilmMode(
         {statistics, frame.Has(VpSurface::kBottomFieldFirst), frame.width, frame.height});
@@ -152,13 +151,12 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
             settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
         return;
     }
-    constexpr uint32_t kSum = 11, kCount = 12;
-    NoiseStatistics statistics;
-    if (!sequence_.IsRepeat() && ReadBack(noiseStatistics_, statistics))
-        noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
-    const bool isLarge =
-        sample.decodeKind == kLargeFrameDecodeKind && (sample.width > 768 || sample.height > 576);
-    denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
+    FrameMeasurements statistics;
+    if (!sequence_.IsRepeat() && ReadBack(measurements_, statistics))
+        noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[Measurement::kNoiseSum],
+            statistics[Measurement::kNoiseBlockCount]);
+    denoise_ = SDenoiseParameters::FromNoiseLevel(
+        noiseLevel_, IsLargeDecodedFrame(sample.decodeKind, sample.width, sample.height));
 }
 
 HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SDndiWork& work) {
@@ -219,7 +217,7 @@ bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
     return allocate(deinterlaced_, YUY2, frame.width, frame.height, nullptr) &&
            allocate(denoised_, frame.format, frame.width, frame.height, nullptr) &&
            allocate(motionHistory_, Statistics, frame.width, frame.height, ResetMotionHistory) &&
-           allocate({&noiseStatistics_, 1}, Buffer, sizeof(NoiseStatistics), 1, clear) &&
+           allocate({&measurements_, 1}, Buffer, sizeof(FrameMeasurements), 1, clear) &&
            (IsVorn5_75() ||
                (allocate(enhanced_, YUY2, frame.width, frame.height, nullptr) &&
                    allocate({&histogram_, 1}, Buffer, sizeof(LumaHistogram), 1, clear)));
@@ -298,16 +296,17 @@ EnhancementState CDndiRenderer::GetEnhancement(
     return state;
 }
 
-HRESULT CDndiRenderer::ReadStatistics(bool readsNoise, bool readsHistogram) {
-    if (!readsNoise && !readsHistogram)
+HRESULT CDndiRenderer::ReadStatistics(bool readsMeasurements, bool readsHistogram) {
+    if (!readsMeasurements && !readsHistogram)
         return S_OK;
     CCommandBuffer commands = OpenRendererCommands(device_);
     MediaHw_WriteVpCommandBufferHeader(commands, 0, pass_.GetPipeline().isLargeFrame);
-    for (uint32_t offset = 0; readsNoise && offset < sizeof(NoiseStatistics); offset += 4)
-        WriteRegisterStore(commands, noiseStatistics_, kNoiseRegisters + offset, offset);
+    for (uint32_t offset = 0; readsMeasurements && offset < sizeof(FrameMeasurements); offset += 4)
+        WriteRegisterStore(commands, measurements_, kMeasurementRegisters + offset, offset);
     for (uint32_t offset = 0; readsHistogram && offset < sizeof(LumaHistogram); offset += 4) {
-        const uint32_t first = offset < 4 * kSumCount ? kHistogramSumRegisters
-                                                      : kHistogramBinRegisters - 4 * kSumCount;
+        const uint32_t first = offset < 4 * kHistogramSumCount
+                                   ? kHistogramSumRegisters
+                                   : kHistogramBinRegisters - 4 * kHistogramSumCount;
         WriteRegisterStore(commands, histogram_, first + offset, offset);
     }
     return commands.Submit();

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <array>
+
+#include "media/hw/common/measurement_registers.h"
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -14,12 +16,8 @@
 
 namespace Media {
 
-using NoiseStatistics = std::array<uint32_t, 13>;
-// Two sums, then 64 bins.
-using LumaHistogram = std::array<uint32_t, 66>;
-
 struct SFilmModeFrame {
-    const NoiseStatistics& statistics;
+    const FrameMeasurements& statistics;
     bool isBottomFieldFirst;
     uint32_t width;
     uint32_t height;

@@ -10,10 +10,6 @@
 
 namespace Media {
 
-// A value of `decodeKind`, which a decoder notes with its target: large frames of this kind count
-// as noisy sooner.
-inline constexpr uint32_t kLargeFrameDecodeKind = 2;
-
 struct VpSurface : MediaOsSurface {
     enum EFlag : uint32_t {
         kPixelAlpha = 1u << 0,
@@ -39,8 +35,6 @@ struct VpSurface : MediaOsSurface {
         kBottomFieldFirst = 1u << 23,
         kSeparateFields = 1u << 24,
         kSingleField = 1u << 25,
-        kHasSurfaceStates = 1u << 28,
-        kPaletteIsLoaded = 1u << 30,
         kWidthInWords = 1u << 31,
 
         kEnhancements = kSkinTones | kColourControl | kAdaptiveContrast,

@@ -7,6 +7,7 @@
 
 #include "media/hw/common/rectangles.h"
 #include "media/hw/renderer/renderer_surface.h"
+#include "media/vp/mode_report.h"
 #include "media/vp/picture_choice.h"
 
 namespace Media {
@@ -52,6 +53,8 @@ struct VpBltParams {
     std::array<std::optional<VpSurface>, kRoleCount> layers;
     // The video's frame before the one that is shown.
     std::optional<VpSurface> previous;
+    // The modes in which the video is processed. The renderer lowers them to what it could do.
+    SUsedModes used;
     // The background's colour: in the video's YUV, without video in the target's, and else in
     // BT.601. DXVA-HD gives it in RGB.
     DXVADDI_AYUVSAMPLE16 background{};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "services/adapter_flag.h"
@@ -58,7 +59,7 @@ uint32_t SelectForVorn5(
     const VpSurface& video = *blt.Find(kVideoRole);
     if (!blt.previous || !video.Has(kInterleavedFields))
         return 0;
-    state.report.deinterlaceMode = state.report.deinterlaceLevel;
+    blt.used.deinterlaceMode = state.report.deinterlaceLevel;
 
     uint32_t flags =
         kDeinterlace | kFilters | (showsBothFields ? 0 : kSingleField | kPreviousField);
@@ -92,7 +93,7 @@ void VpSelectFeatures(
     VpProcessorState& state, SFeatureModes modes, bool showsBothFields, VpBltParams& blt) {
     const CMediaDevice& device = state.device;
     const MediaSettings& settings = state.settings.Get();
-    state.report.deinterlaceMode = EDeinterlaceMode::None;
+    blt.used = {EDeinterlaceMode::None, state.report.allowsAdvancedScaling};
     VpSurface* video = blt.Find(kVideoRole);
     if (!video)
         return;
@@ -102,8 +103,8 @@ void VpSelectFeatures(
         return add(SelectForVorn5(state, modes, showsBothFields, blt), true);
 
     if (video->Has(kInterleavedFields))
-        state.report.deinterlaceMode = state.report.GetReferenceLevel();
-    if (state.report.deinterlaceMode == EDeinterlaceMode::Advanced) {
+        blt.used.deinterlaceMode = state.report.GetReferenceLevel();
+    if (blt.used.deinterlaceMode == EDeinterlaceMode::Advanced) {
         add(showsBothFields ? kDeinterlace : kOneField, true);
         add(kFilmMode, device.IsSet(EAdapterFlag::FilmModeDetection) && settings.EnableFMD);
     }
@@ -116,19 +117,19 @@ void VpSelectFeatures(
     add(kColourControl, settings.EnableTCC);
 }
 
-void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video) {
+void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video, bool& usesAdvancedScaling) {
     using enum EAdapterFlag;
     constexpr int64_t kStrongestReduction = 16;
     constexpr uint16_t kSharpest = 63;
     const CMediaDevice& device = state.device;
     const bool hasMediaForm = video.format == EMediaFormat::NV12 ||
                               video.format == EMediaFormat::YUY2 || IsRgb32(video.format);
-    state.report.usesAdvancedScaling &=
+    usesAdvancedScaling &=
         device.IsSet(AdaptiveScaler) && device.GetGeneration() != Dovr3D::kGeneration5 &&
         hasMediaForm && !video.yPlane.IsInsideTile() && !video.Has(kFieldLayout) &&
         !(video.Has(kLumaKey) && device.IsSet(NoScalerWithLumaKey)) &&
         GetHeight(video.destinationRect) * kStrongestReduction > GetHeight(video.sourceRect);
-    if (!state.report.usesAdvancedScaling)
+    if (!usesAdvancedScaling)
         return;
     video.flags |= kAdaptiveScaling;
 

@@ -17,13 +17,13 @@ struct SFeatureModes {
     uint32_t fastCompositingMode = 0;
 };
 
-// Sets the report's deinterlace mode and adds to the video's flags. `showsBothFields` tells that
+// Sets the modes that the blt may use, and adds to the video's flags. `showsBothFields` tells that
 // the client has been asking for each field of each frame.
 void VpSelectFeatures(
     VpProcessorState& state, SFeatureModes modes, bool showsBothFields, VpBltParams& blt);
-// Decides whether the adaptive scaler takes the video, and sharpens it. To be called before the
-// video is composed.
-void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video);
+// Decides whether the adaptive scaler takes the video, and sharpens it; withdraws
+// `usesAdvancedScaling` where it doesn't. To be called before the video is composed.
+void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video, bool& usesAdvancedScaling);
 
 // Whether the adapter has the faster of the two kinds of memory that generation 5 comes with.
 bool HasFastMemory(const CMediaDevice& device);

@@ -1,5 +1,6 @@
 #include "media/vp/composition/renderer.h"
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "media/hw/interface/kernel_files.h"
@@ -106,15 +107,15 @@ HRESULT CCompositionRenderer::Render(VpBltParams& blt) {
         pipeline_.isLargeFrame = state_.device.IsSet(EAdapterFlag::LargeVideoHandling) &&
                                  IsLargeFrame(video->width, video->height);
         FilterVideo(*video, blt);
-        VpDecideAvsScaling(state_, *video);
+        VpDecideAvsScaling(state_, *video, blt.used.usesAdvancedScaling);
     }
     TagWorkload(blt);
     return Compose(blt);
 }
 
 // Video that the denoiser and deinterlacer refuses is composed as it came.
-void CCompositionRenderer::FilterVideo(VpSurface& video, const VpBltParams& blt) {
-    EDeinterlaceMode& mode = state_.report.deinterlaceMode;
+void CCompositionRenderer::FilterVideo(VpSurface& video, VpBltParams& blt) {
+    EDeinterlaceMode& mode = blt.used.deinterlaceMode;
     VpSurface output;
     if (dndi_) {
         dndi_->SetLargeFrame(pipeline_.isLargeFrame);

@@ -48,7 +48,7 @@ private:
         return library_->GetComponents().GetLargestSize();
     }
     HRESULT Initialize();
-    void FilterVideo(VpSurface& video, const VpBltParams& blt);
+    void FilterVideo(VpSurface& video, VpBltParams& blt);
     void TagWorkload(const VpBltParams& blt) const;
     HRESULT Compose(VpBltParams& blt);
     AvsState GetScalerTable(const VpSurface& layer);

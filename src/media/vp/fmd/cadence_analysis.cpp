@@ -8,7 +8,8 @@ namespace Media {
 
 namespace {
 
-// An imbalance says which field is a repeated one, as the phase of the 3:2 cadence that has it.
+// An imbalance says which field of a frame repeats that of the frame before. Its values are the
+// phases in which a 3:2 cadence repeats that field.
 constexpr uint32_t kTopRepeats = 1;
 constexpr uint32_t kBottomRepeats = 4;
 constexpr int32_t kPulldownPeriod = 5;
@@ -19,7 +20,7 @@ constexpr uint32_t kMostConfidence = 15;
 constexpr uint32_t kNewScene = 10;
 constexpr uint32_t kRememberedFrames = 10;
 
-// By cadence: the frames for which it must be tracked.
+// For how many frames each cadence must be tracked before it is locked.
 constexpr uint32_t kLockCounts[] = {4, 1, 1, 1, 1, 0, 1, 8, 4, 2};
 
 uint32_t GetImbalance(const SFmdStatistics& statistics) {
@@ -96,8 +97,8 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
         CheckPhase(imbalance, frame.isFromRegisters && frame.isLarge);
     } else {
         output_.cadence = CheckStill(statistics) ? kUndetermined : kVideo;
-        // What a cadence says of the next field counts no more once it was set aside. But where
-        // fields do repeat it may be right: in large frames single repeats are not trusted.
+        // A cadence that was set aside has no say in the next field any more. But where a field was
+        // repeated lately it may be right: in large frames single repeats are not trusted.
         if (!loneRepeatFrames_)
             weaves_ &= kOfThisField;
     }
@@ -173,16 +174,17 @@ bool CCadenceAnalysis::TrackCadence() {
                     : (((history_.firstHighs ^ patterns.firstHighs >> place) |
                            (history_.secondHighs ^ patterns.secondHighs >> place)) &
                           1) == 0;
-    // 3:2 repeats the same fields, and combs in other frames.
+    // A 3:2 cadence repeats the same fields as 2:3:3:2, but combs in other frames.
     if (candidate_.cadence == kCadence2332)
         fits = fits && VpFmd_MatchHistoryBits(history_, kCadence2332) == candidate_;
-    // Four of five frames of 2:2:2:4 look like those of video, so one that doesn't fit ends it.
+    // Four of five frames of 2:2:2:4 look like those of video, so a single frame that doesn't fit
+    // ends that cadence.
     const uint32_t doubted = candidate_.cadence == kCadence2224 ? 0 : confidence_ - 1;
     confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : doubted;
     return fits;
 }
 
-// A field that should be a repeated one and isn't counts against the cadence.
+// Counts against the cadence each field that should be repeated and isn't.
 bool CCadenceAnalysis::TrackPulldown() {
     const auto score = [&](uint32_t pattern, uint32_t highs) {
         if (!(pattern >> (kPulldownPeriod - candidate_.phase) & 1))
@@ -271,7 +273,8 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
         output_.cadence = kUndetermined;
 }
 
-// The cadence may have been cut too: for some frames the fields that fit best are woven.
+// A cut may have changed the cadence's phase, so for some frames the fields that fit best are
+// woven.
 void CCadenceAnalysis::WeaveAfterSceneChange(const SFrame& frame) {
     constexpr int64_t kHugeDifference = 8947848;
     constexpr uint32_t kUnsettledFrames = 4;

@@ -1,5 +1,5 @@
 // Recognises by which cadence film was spread over the fields of interlaced video, and says which
-// fields make a picture. It is fed one frame's statistics at a time and knows no surface.
+// fields make a picture. It gets the statistics of one frame at a time, and knows no surfaces.
 //
 // The hardware context has a detector of its own (media/hw/filters), with other rules.
 #pragma once
@@ -13,11 +13,12 @@ namespace Media {
 
 enum class EFirstField { Bottom, Top };
 
-// The GPU's 32-bit sums, wide enough for what is computed from them.
+// What the GPU has measured of a frame. Its sums have 32 bits; here they are wide enough for what
+// is computed from them.
 struct SFmdStatistics {
     int64_t combing = 0;
-    // How much each field differs from the other one of the frame before, and the two of this
-    // frame.
+    // How much each field differs from the other field of the frame before, and the frame's two
+    // fields from each other.
     int64_t topWithOther = 0;
     int64_t bottomWithOther = 0;
     int64_t own = 0;
@@ -25,7 +26,8 @@ struct SFmdStatistics {
     int64_t top = 0;
     int64_t bottom = 0;
 
-    // How many places would comb in such a picture, and how many wouldn't.
+    // How many places of a picture comb, and how many don't. There are three such pictures: the
+    // frame as it is, and the frame with either of its fields taken from the frame before.
     struct SCounts {
         int64_t combed = 0;
         int64_t smooth = 0;
@@ -37,7 +39,7 @@ struct SFmdStatistics {
         return ownCombs.combed + ownCombs.smooth > 100 &&
                (topCombs.combed > 20 || bottomCombs.combed > 20);
     }
-    // How much more the frame combs as it is than with a field of the one before.
+    // How much more the frame combs as it is than with a field of the frame before.
     double CompareCombs(const SCounts& other) const {
         return double(other.smooth) * ownCombs.combed /
                (double(other.combed) * ownCombs.smooth + 1);
@@ -56,16 +58,17 @@ public:
     struct SFrame {
         SFmdStatistics statistics;
         EFirstField order = EFirstField::Bottom;
-        // From the deinterlacer, not from a kernel.
+        // The deinterlacer has measured the frame, and not a kernel.
         bool isFromRegisters = false;
         bool isLarge = false;
     };
 
     void Analyze(const SFrame& frame);
-    // Frames have been left out. The cadence stays, and is locked anew.
+    // To be called when frames have been left out. The cadence stays, but its phase is looked for
+    // anew.
     void ResetHistory();
 
-    // kVideo where there is none; kUndetermined for film with two fields to each picture.
+    // kVideo stands for no cadence, and kUndetermined for film with two fields to each picture.
     ECadence GetCadence() const { return output_.cadence; }
     uint32_t GetWeaves() const { return weaves_; }
 
@@ -95,13 +98,14 @@ private:
     bool CheckStill(const SFmdStatistics& statistics);
 
     uint32_t frame_ = 0;
-    uint32_t phaseFrame_ = 0x66666666; // to which the phases below belong
+    uint32_t phaseFrame_ = 0x66666666; // the frame to which the phases below belong
 
-    // What the last frames look like, what is waiting to be locked, and what holds.
+    // The cadence that the last frames look like, the one that waits to be locked, and the one that
+    // holds.
     SCadencePhase candidate_{kVideo};
     SCadencePhase tracked_{kVideo};
     SCadencePhase output_{kVideo};
-    int32_t period_ = 1; // of the output, before a rule has set it aside
+    int32_t period_ = 1; // of the output cadence, before any rule has replaced it by kVideo
     uint32_t weaves_ = 0;
     uint32_t confidence_ = 0;
     bool isTracking_ = false;
@@ -111,17 +115,19 @@ private:
     uint32_t hold_ = 0;
     uint32_t retries_ = 0;
 
-    SFieldHistory history_; // its first field is the top one
+    SFieldHistory history_; // with the top field as its first
     uint32_t lastImbalance_ = 0;
-    // The last imbalance in the low four bits, grown by one each frame; above them, for how long.
+    // Low four bits: the last imbalance, plus the frames since then. High four: for how many frames
+    // a 3:2 cadence has held.
     uint32_t imbalanceRun_ = 0;
-    // What the last repeated field says of weaving, and for how many frames yet.
+    // How the last repeated field wants frames to be woven, and for how many more frames that
+    // counts.
     uint32_t repeatKind_ = 0;
     uint32_t repeatFrames_ = 0;
-    uint32_t loneRepeatFrames_ = 0; // the same of one that may not be trusted
+    uint32_t loneRepeatFrames_ = 0; // the same count for a repeat that may not be trusted
     CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
-    uint32_t motions_ = ~0u; // a bit for each frame
+    uint32_t motions_ = ~0u; // a bit for each frame whose fields differ, the newest lowest
     bool isMoving_ = true;
 
     ECadence lastOutput_ = kVideo;

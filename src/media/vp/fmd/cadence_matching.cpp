@@ -10,7 +10,7 @@ struct SCadenceLooks {
     ECadence cadence;
     CadenceLooks phases;
 };
-// Twelve frames each.
+// What each cadence looks like in twelve frames.
 constexpr SCadenceLooks kCombings[] = {
     {kCadence55, {1057, 2114, 132, 264, 528}},
     {kCadence32322, {195, 390, 780, 1560, 3120, 2145}},
@@ -64,7 +64,7 @@ Found VpFmd_MatchShortPattern(const SFieldHistory& history) {
     if (const Found found = FindRepeats(kPulldown32, history.firstHighs, history.secondHighs))
         return found;
 
-    // Only their combing tells these two apart.
+    // 2:3 and 2:3:3:2 repeat the same fields; only their combing tells them apart.
     constexpr uint32_t kCombingOf2332[] = {7, 14, 12, 9, 3};
     const Found found = FindRepeats(kPulldown23, history.secondHighs, history.firstHighs);
     const int32_t phase = found ? (found->phase + 2) % 5 : 0;

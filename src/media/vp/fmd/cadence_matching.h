@@ -7,14 +7,15 @@
 
 namespace Media {
 
-// One of the two 3:2 cadences. It has no traits: it is settled before anything is looked up.
+// Stands for both 3:2 cadences until the analysis has chosen one. It has no traits to be looked up.
 inline constexpr ECadence kEitherPulldown = ECadence{15};
 
-// The phase of the cadence that holds.
+// These two look for the phase of the given cadence: in the highs of the history, and in the
+// differences themselves.
 std::optional<SCadencePhase> VpFmd_MatchHistoryBits(const SFieldHistory& history, ECadence cadence);
 std::optional<SCadencePhase> VpFmd_MatchFieldPattern(
     const SFieldHistory& history, ECadence cadence);
-// Any cadence.
+// Looks for any cadence.
 std::optional<SCadencePhase> VpFmd_MatchShortPattern(const SFieldHistory& history);
 
 } // namespace Media

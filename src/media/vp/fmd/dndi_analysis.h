@@ -1,5 +1,5 @@
-// What a renderer's denoiser and deinterlacer learns from the statistics that it reads back: the
-// cadence of film, and the tone curve. It keeps both from frame to frame.
+// What a renderer without a hardware context learns from the statistics that it reads back: the
+// cadence of film, and the tone curve. Both are kept from frame to frame.
 #pragma once
 
 #include <cstring>
@@ -15,8 +15,7 @@ public:
     void ResetFilmMode() override { filmMode_.ResetHistory(); }
 
     EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) override {
-        return filmMode_.ProcessStatistics(
-            std::span(frame.statistics).first<FmdRegisters::extent>(),
+        return filmMode_.ProcessStatistics(frame.statistics,
             frame.isBottomFieldFirst ? EFirstField::Bottom : EFirstField::Top, frame.width,
             frame.height);
     }

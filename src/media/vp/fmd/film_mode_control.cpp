@@ -47,14 +47,14 @@ void VpFilmMode::ResetHistory() {
 }
 
 EFilmWeave VpFilmMode::ProcessRegisterFrame(
-    const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession) {
+    const FrameMeasurements* registers, const VpProcessBlt& blt, ESuccession succession) {
     if (succession == ESuccession::Same)
         return weave_;
     if (succession == ESuccession::Break || !registers)
         ResetHistory();
     else
-        weave_ = state_.ProcessStatistics(std::span(*registers).first<FmdRegisters::extent>(),
-            GetFirstField(blt.field), blt.source.width, blt.source.height);
+        weave_ = state_.ProcessStatistics(
+            *registers, GetFirstField(blt.field), blt.source.width, blt.source.height);
     return weave_;
 }
 
@@ -81,7 +81,8 @@ void VpFilmMode::ProcessFrame(VpProcessBlt& blt, ESuccession succession) {
     }
 }
 
-// Answers what the last pass has found, once, and starts the pass for a new frame.
+// Starts the measuring pass for a new frame, and answers what the last such pass has found. Each
+// result is answered once.
 std::optional<SFmdStatistics> VpFilmMode::Measure(SFramePair frames, ESuccession succession) {
     std::optional<SFmdStatistics> statistics;
     if (const std::optional<uint32_t> strips = std::exchange(pendingStrips_, {})) {
@@ -116,7 +117,7 @@ void VpFilmMode::Weave(SFramePair frames, const SFmdStatistics& statistics) {
         return;
     }
 
-    // So each picture of the film lasts as many fields as it did in the video.
+    // With this choice each picture of the film lasts as many fields as it did in the video.
     older = older ? older : newest_;
     shown_ = {wasWoven ? newest_ : older, wasWoven || !weaves ? newest_ : older};
     for (const SWovenFrame*& frame : shown_)

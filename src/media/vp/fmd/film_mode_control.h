@@ -1,8 +1,9 @@
 // Film-mode detection for a video-process device, once for each blt of interlaced video.
 //
-// Where the deinterlacer measures the frames, this only chooses how it treats the next. Elsewhere
-// kernels do: one blt has a frame measured, the next has it woven, and those after it show the
-// woven frame in place of their source. After any failure the blt is left as it is.
+// Where the deinterlacer measures the frames, this class only chooses how it treats the next one.
+// Elsewhere kernels measure and weave: one blt has a frame measured, the next has it woven, and
+// those after it show the woven frame in place of their source. After any failure the blt is left
+// as it is.
 #pragma once
 
 #include <array>
@@ -18,14 +19,16 @@ class VpFilmMode : public CMediaObject {
 public:
     explicit VpFilmMode(CPassEngine& engine) : engine_(engine) {}
 
-    // For ProcessFrame, unless it has them for this size. False when one is missing.
+    // Makes the surfaces that ProcessFrame needs, unless it has them in this size. False when
+    // memory ran out.
     bool CreateSurfaces(uint32_t width, uint32_t height);
+    // May put a woven frame in the place of the blt's source.
     void ProcessFrame(VpProcessBlt& blt, ESuccession succession);
-    // How the deinterlacer weaves the frame. The registers are of the last; null where none were
-    // stored.
+    // Answers how the deinterlacer weaves the frame. `registers` has what was measured of the frame
+    // before, and is null where nothing was stored.
     EFilmWeave ProcessRegisterFrame(
-        const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession);
-    // Where the sequence of frames breaks.
+        const FrameMeasurements* registers, const VpProcessBlt& blt, ESuccession succession);
+    // To be called where the sequence of frames breaks.
     void ResetHistory();
 
 private:
@@ -43,11 +46,11 @@ private:
     COwnedSurface statistics_;
     std::optional<uint32_t> pendingStrips_;
 
-    EFilmWeave weave_ = EFilmWeave::None; // of the last frame
+    EFilmWeave weave_ = EFilmWeave::None; // how the deinterlacer has woven the last frame
     std::array<SWovenFrame, 2> woven_;
     SWovenFrame* newest_ = nullptr; // null while nothing is woven
-    bool wasWoven_ = false;         // the frame before, from two frames
-    // For the next blt and for those after it; null for the source itself.
+    bool wasWoven_ = false;         // whether the last frame got a field of another frame
+    // What the next blt shows, and what those after it show; null for the source itself.
     std::array<const SWovenFrame*, 2> shown_{};
 };
 

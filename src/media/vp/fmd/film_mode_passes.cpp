@@ -13,7 +13,7 @@ constexpr uint32_t kStatisticsEntry = 18;
 
 constexpr SPlace<SPackedOrder> kSourceOrder{4};
 constexpr SPlace<SPackedOrder> kTargetOrder{8};
-// The entries from which the two fields are taken.
+// The binding table's entries from which the kernel takes the two fields.
 constexpr SPlace<std::array<uint8_t, 2>> kFieldEntries{22};
 
 constexpr SPlace<uint16_t> kBlockX{0};
@@ -23,7 +23,7 @@ constexpr SPlace<uint16_t> kColumnMask{24};
 constexpr SPlace<uint8_t> kRowMask{26};
 constexpr SPlace<uint8_t> kBlockCounts[] = {{23}, {27}};
 
-// One object for each strip, which keeps half a block away from the frame's edges.
+// A media object for each strip of the frame. The strips keep half a block away from its edges.
 class CStrips final : public IMediaObjects {
 public:
     CStrips(const VpKernelEntry& kernel, const MediaOsSurface& frame)
@@ -79,7 +79,7 @@ private:
     const SExtent size_;
 };
 
-// 0 where the hardware has no such kernel.
+// The kernel's row in the kernel list; 0 where the hardware has no such kernel.
 int32_t GetRow(const CPassEngine& engine, EKernelGroup group, int32_t variant) {
     const int32_t first = engine.GetKernels().GetFirstRow(group);
     return first && variant >= 0 ? first + variant : 0;
@@ -90,7 +90,7 @@ int32_t GetFieldCopyVariant(EMediaFormat format) {
         return 0;
     if (HasThreePlanes(format))
         return 1;
-    // NV12, NV11 and P208.
+    // The kernels for NV12, NV11 and P208 follow each other as the formats do.
     return HasTwoPlanes(format) ? 2 + int32_t(format) - int32_t(EMediaFormat::NV12) : -1;
 }
 
@@ -172,7 +172,7 @@ bool VpFmd_RunFieldCopyPass(
     if (!kernel || frames.previous.format != format)
         return false;
 
-    // A block of constants for each weave, so that the slot stays as it is.
+    // Each way to weave has its block of constants, so the slot's state never has to be rewritten.
     constexpr std::array<uint8_t, 2> kEntries[] = {{kCurrentEntry, kCurrentEntry},
         {kCurrentEntry, kPreviousEntry}, {kPreviousEntry, kCurrentEntry}};
     VpPassState state(engine.GetCaps().generation);

@@ -11,7 +11,7 @@ namespace Media {
 
 class CPassEngine;
 
-// Bytes; each strip of the frame has two rows.
+// The surface for the measurements, in bytes. Each strip of the frame gets two rows of it.
 inline constexpr uint32_t kFmdStatisticsWidth = 32;
 inline constexpr uint32_t kFmdStatisticsHeight = 256;
 
@@ -20,13 +20,14 @@ struct SFramePair {
     const VpPassSurface& previous;
 };
 
-// Measures how the two differ, and answers the number of strips.
+// Starts measuring how the two frames differ, and answers in how many strips.
 std::optional<uint32_t> VpFmd_RunStatisticsPass(
     CPassEngine& engine, SFramePair frames, const MediaOsSurface& statistics);
-// Waits for that pass.
+// Waits for the statistics pass, and adds up its strips.
 std::optional<SFmdStatistics> VpFmd_AccumulateKernelStatistics(
     const MediaOsSurface& statistics, uint32_t strips);
-// Weaves fields of the two into a packed frame, as the analysis' bits for this field say.
+// Weaves fields of the two frames into a packed one. `weaves` are the bits of
+// CCadenceAnalysis::EWeave for this field.
 bool VpFmd_RunFieldCopyPass(
     CPassEngine& engine, SFramePair frames, uint32_t weaves, const MediaOsSurface& target);
 

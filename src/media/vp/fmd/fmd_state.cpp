@@ -1,32 +1,35 @@
 #include "media/vp/fmd/fmd_state.h"
 
+#include "media/hw/common/large_frame.h"
+
 namespace Media {
 
 namespace {
 
-SFmdStatistics LoadRegisterStatistics(FmdRegisters registers) {
+SFmdStatistics GetStatistics(const FrameMeasurements& measured) {
+    using namespace Measurement;
     const auto counts = [&](uint32_t combed) {
-        return SFmdStatistics::SCounts{combed, registers[7] - combed};
+        return SFmdStatistics::SCounts{combed, measured[kMovingBlocks] - combed};
     };
-    return {.combing = registers[5],
-        .topWithOther = registers[3],
-        .bottomWithOther = registers[4],
-        .own = registers[2],
-        .top = registers[0],
-        .bottom = registers[1],
-        .ownCombs = counts(registers[8]),
-        .topCombs = counts(registers[9]),
-        .bottomCombs = counts(registers[10])};
+    return {.combing = measured[kCombing],
+        .topWithOther = measured[kTopWithOther],
+        .bottomWithOther = measured[kBottomWithOther],
+        .own = measured[kOwnFields],
+        .top = measured[kTop],
+        .bottom = measured[kBottom],
+        .ownCombs = counts(measured[kOwnCombs]),
+        .topCombs = counts(measured[kTopCombs]),
+        .bottomCombs = counts(measured[kBottomCombs])};
 }
 
 } // namespace
 
 EFilmWeave VpFmdState::ProcessStatistics(
-    FmdRegisters registers, EFirstField order, uint32_t width, uint32_t height) {
-    analysis_.Analyze({.statistics = LoadRegisterStatistics(registers),
+    const FrameMeasurements& measured, EFirstField order, uint32_t width, uint32_t height) {
+    analysis_.Analyze({.statistics = GetStatistics(measured),
         .order = order,
         .isFromRegisters = true,
-        .isLarge = width > 768 || height > 576});
+        .isLarge = IsLargeFrame(width, height)});
     if (analysis_.GetCadence() == kVideo)
         return EFilmWeave::None;
     return analysis_.GetWeaves() ? EFilmWeave::First : EFilmWeave::Second;

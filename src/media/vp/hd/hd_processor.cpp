@@ -68,11 +68,12 @@ HRESULT CHdProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments) {
     if (video)
         state_.report.VpUpdateModeReport(
             state_.device, video->surface.width, video->surface.height);
+    SUsedModes used;
     const HRESULT result =
         context_ ? context_.Render(CHdRenderParams(state_, blt, !hasDisplayGamut_).Get())
-                 : Compose(blt);
+                 : Compose(blt, used);
     if (result >= 0 && video)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_ ? context_.GetUsedModes() : used);
     return result;
 }
 
@@ -89,22 +90,26 @@ bool CHdProcessor::WaitForSurfaces(const CHdBlt& blt) {
     return isReady;
 }
 
-HRESULT CHdProcessor::Compose(const CHdBlt& blt) {
+HRESULT CHdProcessor::Compose(const CHdBlt& blt, SUsedModes& used) {
     VpBltParams pass;
     HRESULT result = S_OK;
     for (CHdPasses passes(blt, state_.settings.Get()); result >= 0 && !passes.IsDone();) {
-        if (const SHdStream* video = passes.BuildNext(pass))
-            PrepareVideo(*pass.Find(kVideoRole), *video);
+        const SHdStream* video = passes.BuildNext(pass);
+        if (video)
+            PrepareVideo(pass, *video);
         result = renderer_->Render(pass);
+        if (video)
+            used = pass.used;
     }
     return result;
 }
 
-void CHdProcessor::PrepareVideo(VpSurface& layer, const SHdStream& video) {
-    EDeinterlaceMode& mode = state_.report.deinterlaceMode;
-    mode = layer.Has(VpSurface::kInterleavedFields) ? state_.report.deinterlaceLevel
-                                                    : EDeinterlaceMode::None;
-    if (mode == EDeinterlaceMode::Advanced)
+void CHdProcessor::PrepareVideo(VpBltParams& pass, const SHdStream& video) {
+    VpSurface& layer = *pass.Find(kVideoRole);
+    pass.used = {layer.Has(VpSurface::kInterleavedFields) ? state_.report.deinterlaceLevel
+                                                          : EDeinterlaceMode::None,
+        state_.report.allowsAdvancedScaling};
+    if (pass.used.deinterlaceMode == EDeinterlaceMode::Advanced)
         layer.flags |= VpSurface::kAdvancedDeinterlace;
     if (const auto values = video.GetProcAmp(state_.settings.Get()))
         renderer_->SetProcAmp(*values);

@@ -33,8 +33,8 @@ public:
 
 private:
     bool WaitForSurfaces(const CHdBlt& blt);
-    HRESULT Compose(const CHdBlt& blt);
-    void PrepareVideo(VpSurface& layer, const SHdStream& video);
+    HRESULT Compose(const CHdBlt& blt, SUsedModes& used);
+    void PrepareVideo(VpBltParams& pass, const SHdStream& video);
 
     VpProcessorState state_;
     CContextRenderer context_{state_, ERenderClient::HighDefinition};

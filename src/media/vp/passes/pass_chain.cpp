@@ -14,12 +14,12 @@ namespace {
 using namespace RenderFlag;
 using enum EMediaFormat;
 
-// These kernels take the frame as it is, whatever part of it is shown.
+// Kernels with one of these flags take the whole frame, whatever part of it is shown.
 constexpr uint32_t kWholeFrameWork = kSamplerDenoise | kNeedsReference;
-// All that is left of a constricted blt.
+// The only work that is done for a constricted blt.
 constexpr uint32_t kConstrictedWork = kOneField | kAnyBilinear | kBothFields | kAnyBlend | kToRgb;
 
-// The least by which each scaler can multiply a size.
+// The smallest factor by which each scaler can multiply a size.
 constexpr float kLeastBilinear = 0.34f;
 constexpr float kLeastHighQuality = 0.62f;
 constexpr float kLeastPolyphase = 0.85f;
@@ -44,7 +44,7 @@ uint32_t GetBilinearFlag(const VpPassContext& context, const SScale& scale) {
                : kBilinear;
 }
 
-// 0 where no better scaler than the bilinear one can do it.
+// The flag of the best scaler for this blt; 0 when only the bilinear one can do it.
 uint32_t GetAdvancedFlag(
     const VpPassContext& context, EMediaFormat source, const SScale& scale, uint32_t flags) {
     const bool hasHighQuality = context.HasHighQuality();
@@ -99,24 +99,22 @@ uint32_t CPassChain::GetDenoiseFlag() const {
 }
 
 uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
-    const bool hasReference = blt.previous.IsLive();
-    const uint32_t measuring =
-        hasReference && context_.modes.needsStatistics ? kSamplerDeinterlace : 0u;
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(blt);
+    uint32_t flags = deinterlacer == EDeinterlacer::Sampler ? kSamplerDeinterlace : 0u;
+    // Where a client wants statistics, the sampler measures progressive frames, too.
     if (!blt.field.isInterlaced)
-        return measuring;
-    const uint32_t flags = measuring | (context_.modes.scalesByFields ? kBothFields : 0u);
-    if (hasReference && context_.IsMotionAdaptive())
-        return flags | kMotionAdaptive;
-    if (hasReference && context_.IsFastDeinterlacing() &&
-        (HasThreePlanes(blt.source.format) || blt.source.format == NV12))
-        return flags | kFastDeinterlace;
-    if (hasReference && context_.RunsDndiSampler())
-        return flags | kSamplerDeinterlace;
+        return flags;
+    if (deinterlacer == EDeinterlacer::MotionAdaptive)
+        flags = kMotionAdaptive;
+    else if (deinterlacer == EDeinterlacer::Fast)
+        flags = kFastDeinterlace;
+    if (context_.modes.scalesByFields)
+        flags |= kBothFields;
     return flags ? flags : kOneField;
 }
 
 uint32_t CPassChain::GetScalingFlags(const VpProcessBlt& blt, uint32_t flags) {
-    bool& isAdvanced = context_.state.report.usesAdvancedScaling;
+    bool& isAdvanced = context_.modes.used.usesAdvancedScaling;
     const SIZE source = GetSize(blt.source.rect);
     const SIZE target = GetSize(blt.target.rect);
     if (source.cx == target.cx && source.cy == target.cy &&
@@ -159,7 +157,7 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
 
     flags |= kConstriction | kBilinear | GetBilinearFlag(context_, SScale(blt, flags));
     if (flags & kNeedsReference && blt.field.isInterlaced) {
-        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+        context_.modes.used.deinterlaceMode = EDeinterlaceMode::Bob;
         flags |= kOneField;
     }
     return flags & kConstrictedWork;
@@ -167,19 +165,20 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
 
 // ---- From one pass to the next
 
-// Dead when memory ran out.
-MediaOsSurface CPassChain::TakeOutput(const VpPassParams& pass, const SIZE& size) {
+// Where a pass that is not the last one writes. The surface is dead when memory ran out.
+MediaOsSurface CPassChain::TakeOutput(
+    const VpPassParams& pass, const VpProcessBlt& blt, const SIZE& size) {
     CIntermediateSurfaces& own = context_.surfaces;
     if (pass.Has(kFastDeinterlace))
-        return own.fastOutputs[(own.firstFastOutput + context_.modes.isRepeatedFrame) %
+        return own.fastOutputs[(own.firstFastOutput + context_.modes.isMadeAhead) %
                                own.fastOutputs.size()];
     if (pass.Has(kAnyDenoise) && !pass.Has(kSamplerDeinterlace))
         return pass.denoised;
-    if (pass.Has(kDetail) && !context_.IsMotionAdaptive() &&
+    if (pass.Has(kDetail) && context_.GetDeinterlacer(blt) != EDeinterlacer::MotionAdaptive &&
         MediaHw_IsSameFormatGroup(own.detailOutput.format, pass.request.target))
         return own.detailOutput;
 
-    // No pass writes what it reads.
+    // No pass may write the surface that it reads.
     const MediaOsResource& source = pass.source;
     const bool takesFirst =
         source == own.second || (pass.request.size == EPassSize::Target && source != own.first);
@@ -195,7 +194,7 @@ bool CPassChain::LeadIntoNextPass(
                       : pass.request.size == EPassSize::Source ? GetSize(pass.source.rect)
                       : pass.request.size == EPassSize::Target ? GetSize(blt.target.rect)
                                                                : *blt.constriction;
-    pass.target = {TakeOutput(pass, size), {0, 0, size.cx, size.cy}};
+    pass.target = {TakeOutput(pass, blt, size), {0, 0, size.cx, size.cy}};
     next = pass.target;
     if (isWholeFrame) {
         next.rect = pass.source.rect;
@@ -244,7 +243,7 @@ HRESULT CPassChain::VpRenderBlt(const VpProcessBlt& blt, const MediaOsSurface& d
             .detailStrength = blt.detailStrength,
             .isBt709 = blt.isBt709};
         if (index > 0 && chain.passes[index - 1].Has(kFastDeinterlace)) {
-            pass.chromaSource = modes.isRepeatedFrame ? blt.next : blt.previous;
+            pass.chromaSource = modes.isMadeAhead ? blt.next : blt.previous;
             pass.isChromaInBottomField = !blt.field.isBottomField;
         }
         if (step.Has(kLastPass | kFirstOfFields))

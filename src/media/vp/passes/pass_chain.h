@@ -1,5 +1,5 @@
 // Turns a layer, a border or a frame to be denoised into render passes: decides what the kernels
-// must do, and leads the picture from one to the next through the device's own surfaces.
+// must do, and leads the picture from pass to pass through the device's own surfaces.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +12,13 @@ class CPassChain {
 public:
     explicit CPassChain(VpPassContext& context) : context_(context), pass_(context) {}
 
-    // E_FAIL where no kernels do that. `denoised` takes the denoiser's frame, and may be dead where
-    // the blt doesn't denoise.
+    // E_FAIL where no chain of kernels can draw the blt. `denoised` is where the denoiser writes
+    // the frame; only a blt that denoises needs it.
     HRESULT VpRenderBlt(const VpProcessBlt& blt, const MediaOsSurface& denoised = {});
-    // Each of the four borders has a slot of its own.
+    // `border` is 0 to 3: each border has a render slot of its own.
     HRESULT VpRenderColorFill(const VpPassSurface& target, uint32_t colour, uint32_t border);
-    // The whole surface, without its noise. The reference is what this made of the frame before.
+    // Writes the whole source without its noise to the target. The reference is the frame before as
+    // this function has left it.
     HRESULT VpRenderCopy(const MediaOsSurface& source, const MediaOsSurface& reference,
         const MediaOsSurface& target);
 
@@ -28,7 +29,7 @@ private:
     uint32_t GetColourFlags(const VpProcessBlt& blt) const;
     uint32_t GetFlags(const VpProcessBlt& blt);
 
-    MediaOsSurface TakeOutput(const VpPassParams& pass, const SIZE& size);
+    MediaOsSurface TakeOutput(const VpPassParams& pass, const VpProcessBlt& blt, const SIZE& size);
     bool LeadIntoNextPass(VpPassParams& pass, const VpProcessBlt& blt, VpPassSurface& next);
 
     VpPassContext& context_;

@@ -48,7 +48,7 @@ void WriteDndi(VpPassState& state, const SPassStateInputs& inputs) {
         .deinterlaces = pass.Has(kSamplerDeinterlace),
         .isTopFieldFirst = !pass.field.isBottomFieldFirst};
     parameters.isProgressive =
-        parameters.denoises && context.state.report.deinterlaceMode == EDeinterlaceMode::None;
+        parameters.denoises && context.modes.used.deinterlaceMode == EDeinterlaceMode::None;
     if (!context.IsAdvanced())
         parameters.luma.lowTemporalDifference = parameters.luma.temporalDifference = 0;
     for (uint32_t set = 0; set < state.samplers.size(); ++set) {

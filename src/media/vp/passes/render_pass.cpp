@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/saturate.h"
 #include "media/hw/kernels/layer_preparation.h"
 #include "media/vp/passes/object_walk.h"
@@ -18,10 +19,6 @@ namespace {
 using namespace RenderFlag;
 
 constexpr float kStrongestDenoise = 64;
-constexpr uint32_t kNoiseLimit = 400;
-// Large frames of one codec are cleaner than the rest, and count as noisy sooner.
-constexpr uint32_t kCleanDecodeKind = 2;
-constexpr uint32_t kCleanNoiseLimit = 275;
 constexpr uint8_t kUnmeasuredBlock = 0xFF;
 
 bool AreSurfacesFit(const VpPassParams& pass) {
@@ -53,7 +50,7 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
         return E_FAIL;
     // For a repeated frame there is nothing to do: the fast deinterlacer has made both frames for
     // the blt before.
-    if (IsEmpty(pass.target.rect) || (pass.Has(kFastDeinterlace) && context_.modes.isRepeatedFrame))
+    if (IsEmpty(pass.target.rect) || (pass.Has(kFastDeinterlace) && context_.modes.isMadeAhead))
         return S_OK;
 
     const bool compensatesPhase = !engine.GetCaps().IsAtLeastVorn6();
@@ -103,18 +100,17 @@ SDenoiseParameters CRenderPass::GetNoise(const VpPassParams& pass) {
             ClampFloat(settings.NoiseReductionFactor, 0, kStrongestDenoise));
     if (context_.modes.succession != ESuccession::Same)
         MeasureNoise(pass);
-    const bool isClean = context_.modes.decodeKind == kCleanDecodeKind &&
-                         IsLargeFrame(pass.source.width, pass.source.height);
-    return SDenoiseParameters::FromNoiseLevel(
-        averageNoise_, isClean ? kCleanNoiseLimit : kNoiseLimit);
+    return SDenoiseParameters::FromNoiseLevel(averageNoise_,
+        IsLargeDecodedFrame(context_.modes.decodeKind, pass.source.width, pass.source.height));
 }
 
 void CRenderPass::MeasureNoise(const VpPassParams& pass) {
     if (!pass.Has(kKernelDenoise)) {
         if (const std::optional record =
                 context_.ReadStatistics(context_.GetStatisticsRecord(1), 0)) {
-            averageNoise_ = SmoothNoiseLevel(averageNoise_, record->registers[record->kNoiseSum],
-                record->registers[record->kNoiseBlockCount]);
+            averageNoise_ =
+                SmoothNoiseLevel(averageNoise_, record->registers[Measurement::kNoiseSum],
+                    record->registers[Measurement::kNoiseBlockCount]);
         }
         return;
     }

@@ -95,8 +95,7 @@ private:
 
     void BindPlanes(const SMediaSurface& surface, bool isByBlocks) {
         const SSurfaceRequest request = {.isWritten = true,
-            .isLumaInWords = isByBlocks,
-            .isChromaInWords = isByBlocks,
+            .isInWords = isByBlocks,
             .ignoresAlpha = true,
             .extent = ESurfaceExtent::Whole,
             .memoryControl = hw_.GetDefaultMemoryControl()};

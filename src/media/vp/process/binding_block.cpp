@@ -12,7 +12,8 @@ namespace {
 using V6HDL::Field;
 using V6HDL::Flag;
 
-// Before generation 6 the state tells the kernel-mode driver what the record before it tells later.
+// Bits of a surface state that only the kernel-mode driver reads. From generation 6 on it finds the
+// same in the record before each state.
 constexpr Field<EPlaneKind> kPlainPlane{3, 2, 1};
 constexpr Flag kPlainWidthInElements{4, 7};
 constexpr Flag kPlainMark{4, 3};
@@ -55,7 +56,7 @@ void AddMarksOfVorn5(SBoundPlane& plane, bool isWidthInElements) {
 struct VpBindingBlock::SPlane {
     SExtent size{};
     bool isWritten = false;
-    // What is not said here comes from the surface and the view.
+    // Fields that are not set come from the surface and the view.
     SSurfaceDescription description{};
     std::optional<EPlaneKind> chroma{};
 };

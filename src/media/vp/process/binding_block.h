@@ -1,5 +1,6 @@
-// The surfaces of one render pass, at the entries where its kernel looks for them. What is not
-// bound is not sent. Each generation has its own layout of their states.
+// The surfaces of one render pass, at the entries of the binding table where its kernel looks for
+// them. Entries without a surface are not sent. Each generation lays out surface states in its own
+// way.
 #pragma once
 
 #include <array>
@@ -14,9 +15,9 @@ namespace Media {
 // How a kernel sees one plane.
 struct SPlaneView {
     uint32_t hardwareFormat = 0;
-    // The width is told in elements of so many pixels.
+    // A surface state tells the width in elements, each of so many pixels.
     uint32_t pixelsPerElement = 1;
-    bool isField = false; // every second row
+    bool isField = false; // the kernel sees every second row
     bool isBottomField = false;
 };
 
@@ -26,25 +27,27 @@ public:
 
     explicit VpBindingBlock(CMediaDevice& device) : device_(device) {}
 
-    // False once a surface was bound whose place no state can tell.
+    // False once a surface was bound that begins where no surface state can tell.
     bool IsSound() const { return isSound_; }
 
-    // The first plane, up to the end of the surface's rectangle. A source ends with whole samples
-    // of chroma.
+    // These two bind the first plane, up to the end of the surface's rectangle. A source ends with
+    // whole samples of chroma.
     void BindSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindTarget(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
-    // All of it.
+    // Binds the whole surface, whatever its rectangle.
     void BindBuffer(uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view);
-    // The one or two planes of chroma, from this entry on; nothing for a format without any.
+    // These two bind the one or two planes of chroma, from this entry on. A format without such
+    // planes gets none.
     void BindSourceChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindTargetChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
 
-    // In the media form: the first plane, those of chroma, and all planes in one state.
+    // These three bind a source in the media form, as the adaptive scaler and the deinterlacer read
+    // it: the first plane, the planes of chroma, and all planes in one state.
     void BindAvsSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindAvsChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindAvsPlanar(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
 
-    // Null for an entry that is not bound.
+    // Null for an entry without a surface.
     const SBoundPlane* Find(uint32_t entry) const {
         return isBound_ >> entry & 1 ? &planes_[entry] : nullptr;
     }

@@ -15,7 +15,7 @@ namespace Media {
 
 namespace {
 
-// Two frames of 29.97 in a second.
+// For how long two frames last at 29.97 frames a second, in units of 100 ns.
 constexpr uint64_t kLongestGap = 667334;
 
 bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& after) {
@@ -60,7 +60,7 @@ HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& 
     for (DXVADDI_VIDEOSAMPLE& sample : std::span(blt.pSrcSurfaces, blt.NumSrcSurfaces)) {
         const bool isSubStream =
             subStreamCount || GetSampleFormat(sample.SampleFormat) == ESampleFormat::SubStream;
-        // No deinterlacer looks further.
+        // No deinterlacer looks at more than three frames.
         if (!isSubStream && videoCount == videoSamples.size())
             continue;
         const auto surface =
@@ -102,7 +102,7 @@ void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64
 }
 
 void SBltLayout::Place(const RECT& rectangle) {
-    // The background takes the place of video that has nothing to show.
+    // Where the video has nothing to show, the borders cover its place, too.
     videoDestination = IsEmpty(video.GetSource().rect) ? RECT() : video.sample->DstRect;
     if (Overlap(videoDestination, rectangle)) {
         VpClipToTarget(*video.sample, rectangle);

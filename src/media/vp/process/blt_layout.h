@@ -1,5 +1,5 @@
-// Which part each sample of a blt plays, and where it is drawn. All that an application can get
-// wrong about them is found here, before anything is drawn.
+// Which part each sample of a blt plays, and where it is drawn. All mistakes that an application
+// can make with its samples are found here, before anything is drawn.
 #pragma once
 
 #include <array>
@@ -14,11 +14,11 @@ namespace Media {
 
 struct SBltSample {
     explicit operator bool() const { return sample; }
-    // With the sample's source rectangle, as far as it lies inside. Packed YUV is read in whole
-    // groups of four pixels, and ends with the last.
+    // The surface with the sample's source rectangle, as far as that lies inside. Packed YUV is
+    // read in groups of four pixels, so its last columns are left out when they fill no group.
     VpPassSurface GetSource() const;
     SFrameName GetName() const;
-    // Which kind of YUV it holds; of a palette, too.
+    // Whether the sample's YUV is that of BT.709 and not of BT.601; its palette has the same.
     bool IsBt709() const;
 
     DXVADDI_VIDEOSAMPLE* sample = nullptr;
@@ -26,24 +26,26 @@ struct SBltSample {
 };
 
 struct SBltLayout {
-    // Takes the samples apart. The level falls to what they allow.
+    // Sorts the blt's samples into video and sub-streams.
     HRESULT Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt);
+    // Chooses the frame and the field that belong to the target time, and lowers the deinterlace
+    // level to what the samples allow.
     void ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime);
-    // Clips what is drawn to the rectangle, which lies inside the target. What has nothing to show
-    // is left out.
+    // Clips all samples to the rectangle, which lies inside the target. A sample of which nothing
+    // is left is not drawn.
     void Place(const RECT& rectangle);
 
     const SBltSample& GetFirstSample() const { return videoSamples[0]; }
 
     SBltSample video;
-    // The frames before and after it; both or neither.
+    // The frames before and after the video's; both or neither.
     SBltSample previous;
     SBltSample next;
     SFrameNames names;
     SFieldChoice field;
     bool isBt709 = false;
 
-    // As the application has given it.
+    // As the application has given it, not clipped. Empty for video that has nothing to show.
     RECT videoDestination{};
     bool isVideoShown = false;
     // The one sub-stream that the video's own pass blends, and those that are drawn after it.
@@ -59,10 +61,10 @@ private:
     uint32_t subStreamCount = 0;
 };
 
-// The source loses the same part of itself as the destination, which overlaps the target.
+// Clips a sample's destination, which overlaps the target. Its source loses the same part.
 void VpClipToTarget(DXVADDI_VIDEOSAMPLE& sample, const RECT& target);
-// What the video leaves of the target: above, below, to the left and to the right. Any may be
-// empty.
+// The parts of the target that the video leaves free: above, below, to the left and to the right of
+// it. Each may be empty.
 std::array<RECT, 4> GetBorders(const RECT& target, const RECT& video);
 
 } // namespace Media

@@ -11,7 +11,7 @@ namespace {
 using V6HDL::Field;
 using V6HDL::Flag;
 
-// Among the constants.
+// Where the kernels' constants have each value, in bytes.
 enum EOffset : uint32_t {
     kContrast = 0,
     kLumaOffset = 12,
@@ -24,7 +24,7 @@ constexpr SPlace<int16_t> kLumaOffsetFactor{2};
 constexpr SPlace<int16_t> kOffsetFactor{14};
 constexpr uint32_t kMatrixOffsets[] = {64, 80, 88, 92, 76, 40, 96, 108, 48, 60, 112, 124};
 
-// In the unit's state.
+// Where the enhancement unit's state has each value.
 constexpr Flag kUnitProcAmp{53, 0};
 constexpr Field<int32_t> kUnitBrightness{53, 12, 1};
 constexpr Field<int32_t> kUnitContrast{53, 27, 17};

@@ -1,5 +1,5 @@
-// ProcAmp and the matrix into RGB, as the kernels of the render passes take them among their
-// constants and as the enhancement unit takes them in its state.
+// The user's picture controls (ProcAmp) and the matrix from YUV into RGB: among the constants of a
+// render pass's kernels, and in the state of the enhancement unit.
 #pragma once
 
 #include "media/hw/common/colour_matrix.h"
@@ -8,7 +8,7 @@
 
 namespace Media {
 
-// Floats before generation 6, fixed point from then on.
+// Kernels take these constants as floats before generation 6, and in fixed point from then on.
 enum class EConstantForm { Float, Fixed };
 
 void VpSetProcAmp(
@@ -17,7 +17,7 @@ void VpSetColorSpaceMatrix(
     VpKernelConstants& constants, EConstantForm form, const ColourMatrix& matrix);
 
 void VpSetProcAmp(EnhancementState& state, const MediaProcAmpParams& values);
-// The unit has offsets of its own.
+// Takes no offsets from the matrix, for the enhancement unit has its own.
 void VpSetColorSpaceMatrix(EnhancementState& state, const ColourMatrix& matrix);
 
 } // namespace Media

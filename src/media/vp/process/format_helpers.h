@@ -13,7 +13,7 @@ struct SExtent {
     uint32_t height = 1;
 };
 
-// Of the first plane and of those behind it.
+// A value for the first plane of a format, and one for the planes of chroma behind it.
 struct SPlaneValues {
     uint32_t luma = 0;
     uint32_t chroma = 0;
@@ -26,15 +26,16 @@ constexpr bool IsPlanar(EMediaFormat format) {
 }
 
 SExtent VpGetChromaSubsampling(EMediaFormat format);
-// Of a planar format whose luma has this size.
+// The size of a chroma plane in a planar format whose luma has the given size.
 SExtent VpGetChromaPlaneSize(EMediaFormat format, uint32_t width, uint32_t height);
-// In 32 bits.
+// How many pixels of each plane fill 32 bits.
 SPlaneValues VpGetPixelsPerElement(EMediaFormat format);
 
-// For plain surface states.
+// The hardware formats of plain surface states.
 std::optional<uint32_t> VpGetPackedSurfaceFormat(EMediaFormat format);
 std::optional<SPlaneValues> VpGetPlaneSurfaceFormats(EMediaFormat format);
-// For those in the media form: the deinterlacer's, and the adaptive scaler's.
+// The hardware formats of surface states in the media form: of a whole surface as the deinterlacer
+// reads it, and of single planes as the adaptive scaler does.
 std::optional<uint32_t> VpGetMediaSurfaceFormat(EMediaFormat format);
 std::optional<SPlaneValues> VpGetMediaPlaneFormats(EMediaFormat format);
 

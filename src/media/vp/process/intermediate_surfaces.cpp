@@ -17,14 +17,15 @@ using enum EMediaFormat;
 constexpr uint32_t kVideoFlags =
     D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget | D3DDDI_RESOURCEFLAGS::Video;
 
-// What each deinterlacer takes for a pixel of which it knows nothing yet.
+// The byte in a motion history that stands for a pixel without history, for each deinterlacer.
 constexpr uint8_t kUnknownToKernel = 0xAE;
 constexpr uint8_t kUnknownToSampler = 0xFF;
 
 constexpr SExtent kLargestFastFrame = {1920, 1088};
 constexpr uint32_t kFastBlockSize = 16;
 
-// Six taps, each for 32 phases.
+// The polyphase scaler's table: a row for each of six taps, and in it a weight for each of 32
+// phases. The last two rows are empty.
 constexpr uint8_t kPolyphaseTaps[8][32] = {
     {0, 2, 3, 4, 5, 6, 7, 7, 8, 8, 8, 8, 8, 7, 7, 7, 6, 6, 5, 5, 4, 3, 3, 2, 2, 1, 1, 1, 0, 0, 0,
         0},

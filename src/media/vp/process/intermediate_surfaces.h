@@ -1,8 +1,8 @@
 // The surfaces that a video-process device keeps for itself: what one pass leaves for the next, and
 // what one frame leaves for the next.
 //
-// Each function makes what a feature needs unless it is there in the right size, and answers false
-// when memory ran out.
+// Each function makes the surfaces of one feature, unless they are there in the right size. It
+// answers false when memory ran out.
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ class CIntermediateSurfaces {
 public:
     explicit CIntermediateSurfaces(CMediaDevice& device) : device_(device) {}
 
-    // For `first` and `second`, which only grow.
+    // Makes or enlarges `first` or `second`. These two never shrink.
     bool Reserve(COwnedSurface& intermediate, uint32_t width, uint32_t height);
 
     bool PrepareMotionAdaptive(const MediaOsSurface& source);
@@ -32,7 +32,7 @@ public:
     COwnedSurface second;
     COwnedSurface detailOutput;
 
-    // The deinterlacer makes two frames at once; this is the later one.
+    // The sampler's deinterlacer makes the pictures of both fields at once; this is the later one.
     COwnedSurface secondField;
     std::array<COwnedSurface, 2> motionHistory;
     uint32_t currentHistory = 0;
@@ -43,11 +43,11 @@ public:
         bool isValid = false;
     };
     std::array<SDenoised, 2> denoised;
-    // Of the denoise kernels: the noise of each block, and what they keep of it.
+    // The denoise kernels leave here how noisy each block is, and what they remember of it.
     COwnedSurface blockNoise;
     COwnedSurface noiseHistory;
 
-    // Each frame takes the next two of the ring.
+    // The fast deinterlacer's output. Each frame takes the next two surfaces of this ring.
     std::array<COwnedSurface, 3> fastOutputs;
     uint32_t firstFastOutput = 0;
     COwnedSurface fastMotion;

@@ -4,6 +4,23 @@
 
 namespace Media {
 
+EDeinterlacer VpPassContext::GetDeinterlacer(const VpProcessBlt& blt) const {
+    using enum EDeinterlacer;
+    const EMediaFormat format = blt.source.format;
+    if (!blt.previous.IsLive())
+        return None;
+    if (modes.needsStatistics)
+        return Sampler;
+    if (!IsAdvanced())
+        return None;
+    if (state.report.motionAdaptiveMode && Has(EKernelGroup::MotionAdaptive))
+        return MotionAdaptive;
+    if (state.report.fastMode && Has(EKernelGroup::FastDeinterlace) &&
+        (HasThreePlanes(format) || format == EMediaFormat::NV12))
+        return Fast;
+    return state.report.referenceMode ? Sampler : None;
+}
+
 std::optional<SStoredStatistics> VpPassContext::ReadStatistics(
     uint32_t record, uint32_t lockFlags) const {
     SStoredStatistics statistics;

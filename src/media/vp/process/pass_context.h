@@ -7,25 +7,36 @@
 #include "media/vp/process/frame_statistics.h"
 #include "media/vp/process/intermediate_surfaces.h"
 #include "media/vp/process/pass_engine.h"
+#include "media/vp/process/process_blt.h"
 #include "media/vp/processor_state.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
 
-// Set anew for each blt.
+// What the steps of one blt decide for those behind them. Set anew for each blt.
 struct VpBltModes {
-    // The deinterlacer runs on every frame, for the sake of what it measures.
+    // The best that the video can still get. It falls where surfaces or kernels are missing.
+    SUsedModes used{};
+    // The sampler's deinterlacer runs on every frame, for the sake of what it measures.
     bool needsStatistics = false;
     bool scalesByFields = false;
     bool isFast = false;
     bool stretches = false;
-    // How the frame follows that of the blt before.
+    // How the video's frame follows the one of the blt before.
     ESuccession succession = ESuccession::Break;
-    // The deinterlacer has made this picture then.
-    bool isRepeatedFrame = false;
+    // The blt before has run the same frame for its first field. All deinterlacers but the
+    // motion-adaptive one have then made this picture, too.
+    bool isMadeAhead = false;
     uint32_t decodeKind = 0;
     // Which of the deinterlacer's samplers the film-mode detector has chosen.
     uint32_t descriptorSet = 0;
+};
+
+enum class EDeinterlacer {
+    None, // the blt shows a single field, or a progressive frame
+    MotionAdaptive,
+    Fast,    // makes the pictures of both fields in one run
+    Sampler, // the same, and measures how the fields differ
 };
 
 struct VpPassContext {
@@ -36,8 +47,9 @@ struct VpPassContext {
     MediaSettings& GetSettings() const { return state.settings.Get(); }
     bool Has(EKernelGroup group) const { return engine.GetKernels().GetFirstRow(group); }
 
-    bool IsAdvanced() const { return state.report.deinterlaceMode == EDeinterlaceMode::Advanced; }
-    // Filters that only the older kernels have. A later adapter may ask for them all the same.
+    bool IsAdvanced() const { return modes.used.deinterlaceMode == EDeinterlaceMode::Advanced; }
+    // Whether the adapter asks for a filter and the kernel file has it. Only older files have these
+    // four, but later adapters may ask for them all the same.
     bool DenoisesByKernel() const {
         return IsSet(EAdapterFlag::SmallFrameDenoise) && Has(EKernelGroup::Denoise);
     }
@@ -50,27 +62,22 @@ struct VpPassContext {
     bool HasHighQuality() const {
         return IsSet(EAdapterFlag::HighQualityScaling) && Has(EKernelGroup::HighQuality);
     }
-    bool IsMotionAdaptive() const {
-        return IsAdvanced() && state.report.motionAdaptiveMode && Has(EKernelGroup::MotionAdaptive);
-    }
-    bool IsFastDeinterlacing() const {
-        return IsAdvanced() && state.report.fastMode && Has(EKernelGroup::FastDeinterlace);
-    }
-    bool RunsDndiSampler() const {
-        return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
-    }
-    // The record of the statistics of the frame so many before this one.
+    // Which deinterlacer takes the blt's frame, together with the frame before. To be asked anew at
+    // each step, as the deinterlace mode may have fallen.
+    EDeinterlacer GetDeinterlacer(const VpProcessBlt& blt) const;
+    // Which record of the statistics belongs to the frame that is so many frames older than the
+    // current one. Without a client that asks for statistics there is only one.
     uint32_t GetStatisticsRecord(uint32_t age) const {
         return modes.needsStatistics ? (frameCount - 1 - age) % SStoredStatistics::kRingSize : 0;
     }
-    // The flags add to those of a lock for reading.
+    // `lockFlags` add to those of a lock for reading. Nothing when the memory can't be locked.
     std::optional<SStoredStatistics> ReadStatistics(uint32_t record, uint32_t lockFlags) const;
 
     VpProcessorState& state;
     CPassEngine engine;
     CIntermediateSurfaces surfaces;
     VpBltModes modes;
-    // The frames of a client that asks for statistics, with the current one.
+    // How many frames a client that asks for statistics has sent, with the current one.
     uint32_t frameCount = 0;
 };
 

@@ -15,7 +15,7 @@ using V6HDL::CCommandWriter;
 
 constexpr uint32_t kSurfaceAreaSize = 4096;
 constexpr uint32_t kRegisterSize = 32;
-// Stay free behind the last media object.
+// Room in a batch that stays free behind its last media object.
 constexpr uint32_t kSpareBytes = 128;
 constexpr uint32_t kFixedStatesSize = 64;
 
@@ -86,7 +86,8 @@ VpPassState::VpPassState(uint32_t generation) {
     }
 }
 
-// Submits the buffer when it is full, and goes on in the next.
+// Writes media objects into the command buffer itself. When that is full, it is submitted, and the
+// objects go on in the next one.
 class CPassEngine::CDirectSink final : public CObjectWriter {
 public:
     CDirectSink(CPassEngine& engine, CCommandBuffer& commands, const SPassLaunch& launch,

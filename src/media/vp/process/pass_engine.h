@@ -2,8 +2,8 @@
 //
 // It owns the kernels' files and the render slots. A slot has a buffer with the state and the
 // kernel of its last pass, and a second-level batch with the media objects of one; each is written
-// again only when a pass needs it to be different. What a pass computes, reads and covers is its
-// caller's.
+// again only when a pass needs it to be different. The caller decides what a pass computes, reads
+// and covers.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ enum ERenderSlot : uint32_t {
     kFieldCopySlot,
     kFilmStatisticsSlot,
     kOneFieldSlot = 9,
-    kBottomFieldSlot, // for its batch alone
+    kBottomFieldSlot, // only its batch is used: the state is that of kOneFieldSlot
     kBorderSlot,      // and the next three
     kRenderSlotCount = 15,
 };
@@ -43,7 +43,7 @@ class IMediaObjects {
 public:
     static constexpr uint32_t kLargestKey = 192;
 
-    // May be called more than once for a pass.
+    // Adds all objects of the pass. It may be called more than once for each pass.
     virtual void Emit(IObjectSink& sink) const = 0;
     // Bytes that differ whenever the objects of one kernel do. Without any, the objects go straight
     // into the command buffer.
@@ -54,7 +54,7 @@ protected:
 };
 
 struct SPassLaunch {
-    int32_t kernel; // its row
+    int32_t kernel; // its row in the kernel list
     uint32_t renderSlot;
     uint32_t batchSlot;
     const VpPassState& state;
@@ -62,7 +62,7 @@ struct SPassLaunch {
     const IMediaObjects& objects;
     uint32_t constantBlock = 0;
     uint32_t descriptorSet = 0;
-    // Of the kernel's inline registers, those at the end that this pass does not send.
+    // How many of the kernel's inline registers, counted from the end, this pass does not send.
     uint32_t unusedRegisters = 0;
 };
 
@@ -80,10 +80,10 @@ public:
     // E_FAIL for a kernel that can't be loaded and a slot that can't be written, E_OUTOFMEMORY when
     // the submission fails. Either way nothing is left in the command buffer.
     HRESULT Run(const SPassLaunch& launch);
-    // With its header, for what is no pass.
+    // Writes the header of a submission that is no pass.
     void BeginCommands(CCommandBuffer& commands) const;
 
-    // These go with every pass.
+    // Sent with every pass, until the caller changes them.
     VpPalette palette{};
     bool isLargeVideo = false;
 
@@ -92,14 +92,14 @@ private:
 
     struct VpRenderSlot {
         COwnedSurface buffer;
-        // What the buffer holds. Nothing is known of it without a kernel.
+        // What the buffer holds. With kernel 0 nothing is known of it.
         int32_t kernel = 0;
         VpSlotStateBuffer contents;
     };
 
     struct SKeptBatch {
         CBatchBuffer buffer;
-        // What it holds; no kernel when it is void.
+        // What the batch holds. With kernel 0 it holds nothing that can be used.
         int32_t kernel = 0;
         uint32_t objectSize = 0;
         uint32_t keySize = 0;
@@ -115,7 +115,7 @@ private:
     const MediaHwCaps caps_;
     const VpKernelList kernels_;
     CPassKernelLoader loader_;
-    // A kernel is linked here, for the slots' memory must not be read.
+    // Kernels are linked in this block and copied into a slot: the slots' memory is write-only.
     CHeapBlock linkedCode_;
     std::array<VpRenderSlot, kRenderSlotCount> slots_;
     std::array<SKeptBatch, kRenderSlotCount> batches_;

@@ -14,12 +14,11 @@ using namespace V6HDL;
 namespace {
 
 constexpr uint32_t kCacheLine = 64;
-// The states lie behind the binding table, in units of 32 bytes.
+// Surface states lie behind the binding table. Their places are counted in units of 32 bytes.
 constexpr uint32_t kFirstStateUnit = 4;
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
-constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
-constexpr uint32_t kHistogramSumCount = 2;
+constexpr uint32_t kMeasurementRegistersOfVorn5 = 0x14000;
 
 bool IsSet(const CCommandBuffer& commands, EAdapterFlag flag) {
     return commands.GetDevice().IsSet(flag);
@@ -47,7 +46,8 @@ void WritePalette(CCommandBuffer& commands, const VpPalette& palette) {
 // ---- Before generation 6
 
 void StageSurfacesOfVorn5(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
-    // Unlike the other renderers', this table is told in the command's first word.
+    // The kernel-mode driver wants this table in the command's first word, unlike the tables of
+    // other renderers.
     Vorn5::StagedTable table;
     table.Set(table.kEntryCount, surfaces.kEntryCount);
     std::swap(table.words[1], table.words[table.kEntryCount.word]);
@@ -78,7 +78,7 @@ void WriteSetupOfVorn5(
     SelectPipeline(commands, setup);
     commands.Write(Vorn5::FlushStateCache());
 
-    // It must not cross a cache line.
+    // PartitionUrb must not cross a cache line.
     Vorn5::PartitionUrb partition;
     partition.words[2] = kUrbFences;
     if (const uint32_t left = kCacheLine - commands.GetOffset() % kCacheLine;
@@ -183,16 +183,16 @@ void VpWriteBatchBufferStart(CCommandBuffer& commands, const MediaOsResource& ba
 
 void VpWriteStatisticsReadback(CCommandBuffer& commands, const MediaOsResource& target,
     uint32_t offset, uint32_t index, uint32_t sampleCount) {
-    constexpr uint32_t kCount = NoiseStatistics().size();
+    constexpr uint32_t kCount = Measurement::kCount;
     const uint32_t registers = offset + offsetof(SStoredStatistics, registers);
     if (IsVorn5(commands)) {
         for (uint32_t number = 0; number < kCount; ++number)
-            WriteRegisterStore(
-                commands, target, kNoiseRegistersOfVorn5 + 16 * number, registers + 4 * number);
+            WriteRegisterStore(commands, target, kMeasurementRegistersOfVorn5 + 16 * number,
+                registers + 4 * number);
         return;
     }
     const uint32_t allocation = commands.AddResource(target, true);
-    SaveRegisters(commands, allocation, registers, kNoiseRegisters, kCount);
+    SaveRegisters(commands, allocation, registers, kMeasurementRegisters, kCount);
     FlushAndWrite flush = MakeFlush();
     flush.Set(flush.kPostSync, EPostSync::Data);
     flush.Set(flush.kLow, index);

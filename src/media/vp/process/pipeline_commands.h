@@ -1,5 +1,5 @@
-// The commands around the media objects of a render pass, for the hardware before generation 6 and
-// for that from 6 on.
+// The commands around the media objects of a render pass. There are two sets of them: for hardware
+// before generation 6, and for all later.
 #pragma once
 
 #include <cstdint>
@@ -23,10 +23,11 @@ void VpWritePipelineSetup(
     CCommandBuffer& commands, const MediaHwCaps& caps, const SPipelineSetup& setup);
 void VpWriteBatchBufferStart(CCommandBuffer& commands, const MediaOsResource& batch);
 
-// An SStoredStatistics at this offset. Before generation 6 it gets neither index nor count.
+// Has the GPU store an SStoredStatistics at this offset. Before generation 6 that gets neither its
+// index nor its count of samples.
 void VpWriteStatisticsReadback(CCommandBuffer& commands, const MediaOsResource& target,
     uint32_t offset, uint32_t index, uint32_t sampleCount);
-// A LumaHistogram, from generation 6 on.
+// Has the GPU store a LumaHistogram. Only for generation 6 and later.
 void VpWriteHistogramReadback(CCommandBuffer& commands, const MediaOsResource& target);
 
 } // namespace Media

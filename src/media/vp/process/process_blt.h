@@ -11,7 +11,7 @@
 
 namespace Media {
 
-// A surface and the part of it that a pass reads or writes, which lies inside it.
+// A surface and its part that a pass reads or writes. The part lies inside the surface.
 struct VpPassSurface : MediaOsSurface {
     VpPassSurface() = default;
     VpPassSurface(const MediaOsSurface& surface)
@@ -33,13 +33,13 @@ struct VpProcessBlt {
     VpPassSurface target;
     VpPassSurface source;
     SFieldChoice field;
-    // Not live where there is none.
+    // The frames before and after the source's. Not live where the deinterlacer needs none.
     VpPassSurface previous;
     VpPassSurface next;
 
     std::optional<VpSubpicture> subpicture;
     std::optional<MediaProcAmpParams> procAmp;
-    // The video passes through a surface of this size.
+    // The video is first reduced to this size and then drawn from there.
     std::optional<SIZE> constriction;
     bool enhances = false; // through the enhancement unit, as the settings say
     bool adaptsContrast = false;

@@ -15,7 +15,7 @@ namespace Media {
 
 namespace {
 
-// The tag of a blt before its first kernel.
+// Tags the work of a blt before its first kernel runs.
 constexpr uint32_t kNoKernelId = 0xFFF;
 
 uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat target, bool isBt709) {
@@ -30,7 +30,7 @@ uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat targ
         target == EMediaFormat::NV12 ? std::array{y, y, cb, cr} : std::array{y, cb, y, cr});
 }
 
-// In the colours of what it is blended with.
+// The sub-stream with its palette in the colours of the picture below.
 VpSubpicture GetSubpicture(const SBltSample& stream, EMediaFormat below, bool isBt709) {
     VpSubpicture picture = {stream.GetSource(), stream.sample->DstRect};
     const EColourConversion toYuv = stream.IsBt709() == isBt709 ? EColourConversion::YuvToYuv
@@ -77,12 +77,11 @@ private:
 };
 
 EDeinterlaceMode CProcessDevice::TakeModes(const VpStreamFilters& filters) {
-    VpModeReport& report = state_.report;
     VpBltModes& modes = context_.modes;
     modes.scalesByFields = filters.ScalesByFields();
     modes.isFast = filters.IsFast();
-    report.referenceMode |= context_.IsSet(EAdapterFlag::ReferenceDeinterlace);
-    report.usesAdvancedScaling = report.allowsAdvancedScaling =
+    state_.report.referenceMode |= context_.IsSet(EAdapterFlag::ReferenceDeinterlace);
+    modes.used.usesAdvancedScaling =
         context_.IsSet(EAdapterFlag::AdaptiveScaler) && !modes.scalesByFields && !modes.isFast;
     switch (filters.GetDeinterlace()) {
     case VpStreamFilters::EDeinterlace::Advanced:
@@ -99,6 +98,7 @@ EDeinterlaceMode CProcessDevice::TakeModes(const VpStreamFilters& filters) {
 EDeinterlaceMode CProcessDevice::TakeModes(const MediaOsSurface& firstSample) {
     state_.settings.Poll();
     state_.report.VpUpdateModeReport(state_.device, firstSample.width, firstSample.height);
+    context_.modes.used.usesAdvancedScaling = state_.report.allowsAdvancedScaling;
     return state_.report.deinterlaceLevel;
 }
 
@@ -119,7 +119,7 @@ HRESULT CProcessDevice::Blt(
     EDeinterlaceMode level =
         filters ? TakeModes(*filters) : TakeModes(layout.GetFirstSample().surface);
     layout.ChooseVideo(level, needsStatistics, blt.TargetFrame);
-    state_.report.deinterlaceMode = level;
+    context_.modes.used.deinterlaceMode = level;
     layout.Place(rectangle);
     VpProcessBlt layer;
     layer.target = {target, layout.video.sample->DstRect};
@@ -159,20 +159,20 @@ HRESULT CProcessDevice::RenderVideo(
         if (!state_.device.WaitForResources(D3d::kMainSlot, frame->surface, D3d::EGpuUse::Read))
             return E_OUTOFMEMORY;
     }
-    // A pass that stretches the video would stretch what it blends with it, too.
+    // A pass that stretches the video would stretch the subpicture, too.
     const bool isBlendedLater = layout.subpicture && context_.modes.stretches &&
                                 IsWorthStretching(layer.source.rect, layer.target.rect);
     if (layout.subpicture && !isBlendedLater)
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
     HRESULT result = video_.Render(layer, layout, isRecorded);
     if (result >= 0)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_.modes.used);
     if (result >= 0 && isBlendedLater)
         result = VpRenderSubstream(layout.subpicture, layout.isBt709);
     return result;
 }
 
-// The target is its own source.
+// Blends the sub-stream with what the target holds, so the target is the pass's source, too.
 HRESULT CProcessDevice::VpRenderSubstream(const SBltSample& stream, bool isBt709) {
     VpProcessBlt layer;
     layer.source = layer.target = {state_.target, stream.sample->DstRect};

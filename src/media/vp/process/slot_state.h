@@ -1,4 +1,5 @@
-// What a render slot's buffer holds before the code of its kernel.
+// The state at the beginning of a render slot's buffer. The code of the slot's kernel lies behind
+// it.
 #pragma once
 
 #include <algorithm>
@@ -42,24 +43,24 @@ struct SByteBlock {
 
 using VpKernelConstants = SByteBlock<128>;
 using VpSamplerSet = SByteBlock<256>;
-// What follows the header of a media object.
+// The data behind the header of a media object.
 using VpInlineData = SByteBlock<64>;
 
-// It clamps.
+// A sampler that clamps coordinates to the surface.
 SamplerState MakePassSampler(uint32_t generation, ESamplerFilter filter);
 
-// The part that a pass decides.
+// The part of a slot's state that each pass decides.
 struct VpPassState {
     VpPassState() = default;
-    // All samplers are bilinear, and the rest is 0.
+    // Begins with bilinear samplers, and with zeros for all else.
     explicit VpPassState(uint32_t generation);
 
-    // One for each of the slot's descriptors.
+    // Each of the slot's descriptors has a set of its own.
     std::array<VpSamplerSet, 3> samplers;
-    // The pass names the block that is loaded.
+    // A pass loads one of these blocks (SPassLaunch::constantBlock).
     std::array<VpKernelConstants, 3> constants;
     SByteBlock<576> scalerTable;
-    V6HDL::Record<80> enhancement; // the later generations read more than the first 64
+    V6HDL::Record<80> enhancement; // only later generations read more than 64 words
 
     bool operator==(const VpPassState&) const = default;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/large_frame.h"
 #include "media/hw/common/saturate.h"
 #include "media/os/planar_offsets.h"
 #include "media/vp/decode_kind.h"
@@ -17,7 +18,7 @@ namespace {
 
 constexpr uint32_t kStrongestDetail = 63;
 
-// The same part of another frame.
+// Another frame's surface with the same part of it, or with all of it where that part lies outside.
 VpPassSurface GetSamePart(const MediaOsSurface& surface, const RECT& part) {
     const RECT whole = VpPassSurface(surface).rect;
     return {surface, IsEmpty(Intersect(part, whole)) ? whole : Intersect(part, whole)};
@@ -69,7 +70,8 @@ void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filt
     layer.detailStrength = context_.IsSet(EAdapterFlag::ScalerSharpness) ? detail : 0;
 }
 
-// It takes one state for all planes, and no RGB.
+// The sampler that denoises and deinterlaces reads all planes through one surface state, and no
+// RGB.
 bool CVideoLayer::CanDndiSamplerRead(const MediaOsSurface& frame) const {
     return IsYuv(frame.format) && !frame.yPlane.IsInsideTile() &&
            (!IsPlanar(frame.format) || MediaOs_GetPlanarSurfaceOffsets(frame,
@@ -78,7 +80,8 @@ bool CVideoLayer::CanDndiSamplerRead(const MediaOsSurface& frame) const {
 
 HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
     const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters) {
-    VpModeReport& report = context_.state.report;
+    uint32_t& iecpMode = context_.state.report.iecpMode;
+    SUsedModes& used = context_.modes.used;
     const MediaSettings& settings = context_.GetSettings();
     layer.source = layout.video.GetSource();
     layer.field = layout.field;
@@ -89,19 +92,19 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     }
     context_.modes.decodeKind = GetDecodeKind(layer.source);
     if (!layer.field.hasBothFields)
-        report.deinterlaceMode = EDeinterlaceMode::None;
+        used.deinterlaceMode = EDeinterlaceMode::None;
     const bool isSampled = CanDndiSamplerRead(layer.source) &&
                            (!layer.previous.IsLive() || CanDndiSamplerRead(layer.previous));
     if (!isSampled) {
-        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        used.deinterlaceMode = std::min(used.deinterlaceMode, EDeinterlaceMode::Bob);
         layer.previous = layer.next = {};
     }
     const bool isAtTile = !layer.source.yPlane.IsInsideTile();
-    report.usesAdvancedScaling &= isAtTile;
+    used.usesAdvancedScaling &= isAtTile;
 
     const bool isDescribed = IsDescribed(GetSampleFormat(layout.video.sample->SampleFormat));
     if (!isDescribed)
-        report.iecpMode = 0;
+        iecpMode = 0;
     layer.constriction = GetConstriction(blt.ConstrictionSize, layer);
     if (!VpIsYuvFourcc(layer.source.format))
         return layer.constriction && !IsYuv(layer.source.format) ? E_INVALIDARG : S_OK;
@@ -123,13 +126,14 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     }
     layer.denoises &= isSampled;
     layer.detailStrength *= isAtTile;
-    layer.enhances = report.iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
+    layer.enhances = iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
                      !context_.IsSet(EAdapterFlag::NoEnhancementStatistics);
     layer.adaptsContrast = layer.enhances && settings.EnableACE;
     return S_OK;
 }
 
-// Its first field is judged by the frame before, for the deinterlacer is a frame behind.
+// The deinterlacer is a frame behind, so the statistics of the frame before tell of a frame's first
+// field.
 void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
     const bool isSecondField = context_.IsAdvanced() && lastStart_ == start;
     context_.frameCount += !isSecondField;
@@ -145,31 +149,27 @@ void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
 
 // ---- What it needs
 
-bool CVideoLayer::UsesFastDeinterlacer(const VpProcessBlt& layer) const {
-    return !context_.IsMotionAdaptive() && context_.IsFastDeinterlacing() &&
-           (HasThreePlanes(layer.source.format) || layer.source.format == EMediaFormat::NV12);
+// A constricted layer shows single fields, and spares the sampler's surfaces and history.
+bool CVideoLayer::RunsSampler(const VpProcessBlt& layer) const {
+    return context_.GetDeinterlacer(layer) == EDeinterlacer::Sampler && !layer.constriction;
 }
 
-bool CVideoLayer::UsesSamplerDeinterlacer(const VpProcessBlt& layer) const {
-    return layer.previous.IsLive() && context_.RunsDndiSampler() && !layer.constriction &&
-           !context_.IsMotionAdaptive() && !UsesFastDeinterlacer(layer);
-}
-
-// Without its surfaces each gives way to single fields.
+// A deinterlacer that lacks its surfaces gives way to single fields.
 void CVideoLayer::PrepareDeinterlacer(VpProcessBlt& layer) {
     CIntermediateSurfaces& own = context_.surfaces;
     bool isReady = true;
-    if (context_.IsMotionAdaptive()) {
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(layer);
+    if (deinterlacer == EDeinterlacer::MotionAdaptive) {
         isReady = own.PrepareMotionAdaptive(layer.source);
-        // It needs the fields on both sides, so it shows the one before.
+        // This deinterlacer needs the fields on both sides, so it shows the field before.
         if (isReady && layer.field.isBottomField == layer.field.isBottomFieldFirst)
             layer.source = layer.previous;
         layer.field.isBottomField ^= isReady;
-    } else if (UsesFastDeinterlacer(layer)) {
+    } else if (deinterlacer == EDeinterlacer::Fast) {
         isReady = own.PrepareFastDeinterlace(layer.source);
-        if (!context_.modes.isRepeatedFrame)
+        if (!context_.modes.isMadeAhead)
             own.firstFastOutput = (own.firstFastOutput + 2) % own.fastOutputs.size();
-    } else if (UsesSamplerDeinterlacer(layer)) {
+    } else if (RunsSampler(layer)) {
         isReady = own.PrepareReferenceDeinterlace(layer.source);
         own.PrepareStatistics();
     }
@@ -177,19 +177,19 @@ void CVideoLayer::PrepareDeinterlacer(VpProcessBlt& layer) {
         return;
     context_.modes.needsStatistics = false;
     if (context_.IsAdvanced())
-        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+        context_.modes.used.deinterlaceMode = EDeinterlaceMode::Bob;
 }
 
 // A filter that lacks its surfaces is left out.
 bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     CIntermediateSurfaces& own = context_.surfaces;
-    VpModeReport& report = context_.state.report;
+    SUsedModes& used = context_.modes.used;
     const VpPassSurface source = layer.source;
     if (!own.Reserve(own.first, std::max(source.width, layer.target.width),
             std::max(source.height, layer.target.height)))
         return false;
     if (!own.Reserve(own.second, source.width, source.height)) {
-        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        used.deinterlaceMode = std::min(used.deinterlaceMode, EDeinterlaceMode::Bob);
         layer.procAmp.reset();
     }
     PrepareDeinterlacer(layer);
@@ -197,16 +197,17 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     layer.denoises = layer.denoises && own.PrepareDenoise(source, context_.DenoisesByKernel());
     if (layer.denoises && context_.IsSet(EAdapterFlag::SamplerDenoise))
         own.PrepareStatistics();
-    if (layer.detailStrength && context_.SharpensByKernel() && !context_.IsMotionAdaptive() &&
+    if (layer.detailStrength && context_.SharpensByKernel() &&
+        context_.GetDeinterlacer(layer) != EDeinterlacer::MotionAdaptive &&
         !own.PrepareDetail(source))
         layer.detailStrength = 0;
     layer.adaptsContrast = layer.adaptsContrast && own.PrepareHistogram();
-    return !context_.HasPolyphase() || !report.usesAdvancedScaling || own.PreparePolyphaseTable();
+    return !context_.HasPolyphase() || !used.usesAdvancedScaling || own.PreparePolyphaseTable();
 }
 
 // ---- What comes before its passes
 
-// Puts the result in the frame's place.
+// Denoises into one of the two outputs, which then takes the frame's place.
 HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
     auto& [surface, isValid] = context_.surfaces.denoised[output];
     const auto& before = context_.surfaces.denoised[output ^ 1];
@@ -219,14 +220,15 @@ HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
     return result;
 }
 
-// Where the layer still denoises afterwards, its own pass does, into that output. The other one
-// holds the frame before.
+// Denoises what the layer's passes need to be clean beforehand. `layer.denoises` stays set where
+// one of those passes denoises by itself, into this output. The other output has the frame before.
 HRESULT CVideoLayer::VpRunDenoisePrepass(
     VpProcessBlt& layer, const SBltLayout& layout, uint32_t output) {
-    if (UsesFastDeinterlacer(layer))
+    const EDeinterlacer deinterlacer = context_.GetDeinterlacer(layer);
+    if (deinterlacer == EDeinterlacer::Fast)
         return S_OK;
-    const bool usesSampler = UsesSamplerDeinterlacer(layer);
-    if (!usesSampler && !context_.IsMotionAdaptive()) {
+    const bool usesSampler = RunsSampler(layer);
+    if (!usesSampler && deinterlacer != EDeinterlacer::MotionAdaptive) {
         layer.denoises = false;
         return Denoise(layer.source, output);
     }
@@ -251,69 +253,78 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
 void CVideoLayer::DetectFilm(VpProcessBlt& layer, ESuccession succession) {
     if (!context_.GetSettings().EnableFMD || !context_.IsSet(EAdapterFlag::FilmModeDetection))
         return filmMode_.ResetHistory();
-    if (UsesSamplerDeinterlacer(layer)) {
+    if (RunsSampler(layer)) {
         std::optional<SStoredStatistics> statistics;
         if (succession == ESuccession::Next)
             statistics = context_.ReadStatistics(context_.GetStatisticsRecord(1), 0);
         context_.modes.descriptorSet = uint32_t(filmMode_.ProcessRegisterFrame(
             statistics ? &statistics->registers : nullptr, layer, succession));
-    } else if (context_.IsMotionAdaptive() &&
+    } else if (context_.GetDeinterlacer(layer) == EDeinterlacer::MotionAdaptive &&
                filmMode_.CreateSurfaces(layer.source.width, layer.source.height)) {
         filmMode_.ProcessFrame(layer, succession);
     }
 }
 
-HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
-    CIntermediateSurfaces& own = context_.surfaces;
-    if (isRecorded)
-        RecordField(layer, layout.video.sample->Start);
+// Frames that were denoised with other options are no references, and are not shown again.
+void CVideoLayer::TakeNoiseOptions(const VpProcessBlt& layer) {
     const MediaSettings& settings = context_.GetSettings();
     const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
         settings.NoiseReductionFactor};
-    const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
-    const ESuccession succession = last_.Relate(layout.names);
-    for (auto& output : own.denoised)
-        output.isValid &= !isNoiseMoved;
-    const bool runsAgain = wasDeinterlaced_ && succession == ESuccession::Same;
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && runsAgain &&
-                            !isNoiseMoved && isLaterFieldDue_ && layer.field.ShowsLaterField() &&
-                            layer.field.isBottomFieldFirst == wasBottomFieldFirst_;
-    context_.modes.succession = succession;
-    context_.modes.isRepeatedFrame = isRepeated;
-    isLaterFieldDue_ = !layer.field.ShowsLaterField();
-    const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
-    if (showsSecondField) {
-        layer.source = GetSamePart(own.secondField, layer.source.rect);
-        layer.previous = layer.next = {};
-        layer.field = {};
-        layer.denoises = false;
-    } else {
-        last_.Forget();
-    }
+    if (std::exchange(noise_, noise) == noise)
+        return;
+    madeAhead_.reset();
+    for (auto& output : context_.surfaces.denoised)
+        output.isValid = false;
+}
+
+HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
+    if (isRecorded)
+        RecordField(layer, layout.video.sample->Start);
+    TakeNoiseOptions(layer);
+    VpBltModes& modes = context_.modes;
+    modes.succession = last_.Relate(layout.names);
+    const bool isSameFrame = modes.succession == ESuccession::Same;
+    modes.isMadeAhead = std::exchange(madeAhead_, {}) == layer.field && isSameFrame &&
+                        context_.IsAdvanced() && !layer.constriction;
+    if (modes.isMadeAhead && RunsSampler(layer))
+        return ShowSecondField(layer);
+
+    last_.Forget();
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
-
-    // Its own motion is none that came before the frame.
-    own.currentHistory ^= runsAgain && UsesSamplerDeinterlacer(layer);
-    // A frame that is shown again takes the place of its last run.
-    denoisedOutput_ ^= !showsSecondField && succession != ESuccession::Same;
-    const uint32_t output = denoisedOutput_;
-    own.denoised[output].isValid &= layer.denoises || showsSecondField;
-    HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
+    CIntermediateSurfaces& own = context_.surfaces;
+    // A frame that is deinterlaced again needs the motion history from before its last run.
+    own.currentHistory ^= wasDeinterlaced_ && isSameFrame && RunsSampler(layer);
+    // A frame that is denoised again is written over what its last run has made.
+    denoisedOutput_ ^= !isSameFrame;
+    auto& [denoised, isDenoisedValid] = own.denoised[denoisedOutput_];
+    isDenoisedValid &= layer.denoises;
+    HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, denoisedOutput_) : S_OK;
     if (result < 0)
         return result;
-    if (!showsSecondField)
-        DetectFilm(layer, wasDeinterlaced_ ? succession : ESuccession::Break);
-    result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
-    if (layer.denoises) {
-        own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
+    DetectFilm(layer, wasDeinterlaced_ ? modes.succession : ESuccession::Break);
+    result = passes_.VpRenderBlt(layer, denoised);
+    if (layer.denoises)
+        isDenoisedValid = result >= 0 && RunsSampler(layer);
+    if (result < 0)
+        return result;
+
+    last_.Take(layout.names);
+    wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
+    if (wasDeinterlaced_ && !layout.field.ShowsLaterField()) {
+        madeAhead_ = layout.field;
+        madeAhead_->isBottomField = !layout.field.isBottomField;
     }
-    if (result >= 0 && !showsSecondField) {
-        last_.Take(layout.names);
-        wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
-        wasBottomFieldFirst_ = layer.field.isBottomFieldFirst;
-    }
-    return result;
+    return S_OK;
+}
+
+// Shows the picture that the sampler has made of this field in the run for the frame's first one.
+HRESULT CVideoLayer::ShowSecondField(VpProcessBlt& layer) {
+    layer.source = GetSamePart(context_.surfaces.secondField, layer.source.rect);
+    layer.previous = layer.next = {};
+    layer.field = {};
+    layer.denoises = false;
+    return PrepareSurfaces(layer) ? passes_.VpRenderBlt(layer) : E_OUTOFMEMORY;
 }
 
 } // namespace Media

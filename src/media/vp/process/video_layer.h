@@ -16,7 +16,8 @@ public:
     CVideoLayer(VpPassContext& context, CPassChain& passes)
         : context_(context), passes_(passes), filmMode_(context.engine) {}
 
-    // Draws nothing yet. E_INVALIDARG for a constriction that the source doesn't allow.
+    // Describes the layer, without drawing anything. E_INVALIDARG for a constriction that the
+    // source doesn't allow.
     HRESULT VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
         const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters);
     HRESULT Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded);
@@ -26,7 +27,7 @@ public:
     }
 
 private:
-    // How the user wants it denoised.
+    // How the user wants the video denoised.
     struct SNoiseOptions {
         bool operator==(const SNoiseOptions&) const = default;
 
@@ -40,24 +41,26 @@ private:
     bool CanDndiSamplerRead(const MediaOsSurface& frame) const;
     void RecordField(const VpProcessBlt& layer, int64_t start);
 
-    bool UsesFastDeinterlacer(const VpProcessBlt& layer) const;
-    bool UsesSamplerDeinterlacer(const VpProcessBlt& layer) const;
+    bool RunsSampler(const VpProcessBlt& layer) const;
     void PrepareDeinterlacer(VpProcessBlt& layer);
     bool PrepareSurfaces(VpProcessBlt& layer);
     HRESULT Denoise(VpPassSurface& frame, uint32_t output);
     HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t output);
     void DetectFilm(VpProcessBlt& layer, ESuccession succession);
+    void TakeNoiseOptions(const VpProcessBlt& layer);
+    HRESULT ShowSecondField(VpProcessBlt& layer);
 
     VpPassContext& context_;
     CPassChain& passes_;
     VpFilmMode filmMode_;
 
     CLastFrame last_;
-    bool wasDeinterlaced_ = false; // into both of its pictures
-    bool wasBottomFieldFirst_ = false;
-    bool isLaterFieldDue_ = false;
+    bool wasDeinterlaced_ = false; // the last frame, in the advanced mode
+    // The later field of the last frame, where that frame has just been run for its first field.
+    // All deinterlacers but the motion-adaptive one have then made the later field's picture, too.
+    std::optional<SFieldChoice> madeAhead_;
     SNoiseOptions noise_;
-    uint32_t denoisedOutput_ = 0; // that of the last frame
+    uint32_t denoisedOutput_ = 0; // which one has the last frame
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t fieldCount_ = 0;

@@ -148,7 +148,7 @@ void CCompositingProcessor::ReportModes(VpBltParams& params) {
         return;
     if (!state_.report.dualDecode && second && video->decodeKind && second->decodeKind)
         state_.report.dualDecode = second->decodeKind << 8 | video->decodeKind;
-    state_.report.VpReportModes();
+    state_.report.VpReportModes(context_ ? context_.GetUsedModes() : params.used);
 }
 
 // Writes the target's colour into the request, as the client hands it on to the overlay.

@@ -4,17 +4,6 @@
 
 namespace Media {
 
-namespace {
-
-// Places among the sums: the difference from the frame before, between the two fields, and of each
-// field.
-constexpr uint32_t kFrameSum = 0;
-constexpr uint32_t kFieldsSum = 2;
-constexpr uint32_t kTopSum = 3;
-constexpr uint32_t kBottomSum = 4;
-
-} // namespace
-
 uint16_t GetNoiseStrength(uint32_t noise) {
     constexpr uint32_t kQuiet = 5, kLoudest = 63;
     return (std::clamp(noise, kQuiet, kLoudest) - kQuiet) * 255 / (kLoudest - kQuiet);
@@ -24,14 +13,16 @@ void AnswerNoiseQuery(const SMeasuredNoise& measured, VpNoiseQuery& query) {
     const auto strength = [&](uint32_t sum) {
         return GetNoiseStrength(measured.sums[sum] / measured.sampleCount);
     };
-    const uint32_t ownField = measured.order == EFieldOrder::BottomFirst ? kBottomSum : kTopSum;
+    const uint32_t ownField = measured.order == EFieldOrder::BottomFirst
+                                  ? Measurement::kBottomWithOther
+                                  : Measurement::kTopWithOther;
     if (query.flags & query.kAutomatic) {
-        query.chromaStrength = strength(kFieldsSum);
+        query.chromaStrength = strength(Measurement::kOwnFields);
         query.lumaStrength = strength(ownField);
     } else if (measured.order == EFieldOrder::Progressive) {
-        query.lumaStrength = strength(kFrameSum);
+        query.lumaStrength = strength(Measurement::kTop);
     } else {
-        query.lumaStrength = strength(measured.isSecondField ? ownField : kFieldsSum);
+        query.lumaStrength = strength(measured.isSecondField ? ownField : Measurement::kOwnFields);
     }
 }
 

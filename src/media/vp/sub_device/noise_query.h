@@ -10,7 +10,7 @@
 namespace Media {
 
 struct SMeasuredNoise {
-    std::span<const uint32_t> sums;
+    std::span<const uint32_t> sums; // as Measurement numbers them
     uint32_t sampleCount = 1;
     EFieldOrder order = EFieldOrder::Progressive;
     bool isSecondField = false;

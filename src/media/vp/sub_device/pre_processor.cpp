@@ -184,7 +184,7 @@ HRESULT CPreProcessor::RenderThroughContext(const SRequest& request, const Media
         return E_OUTOFMEMORY;
     const HRESULT result = context_.Render(layers.Get());
     if (result >= 0)
-        state_.report.VpReportModes();
+        state_.report.VpReportModes(context_.GetUsedModes());
     return result;
 }
 

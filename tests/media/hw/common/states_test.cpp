@@ -57,9 +57,9 @@ TEST(MediaStates, DenoiseFollowsStrengthOrNoise) {
         Dovr3D::kGeneration6, {.luma = SDenoiseParameters::FromStrength(64), .denoises = true});
     EXPECT_THAT(std::span(state.words, 3), ElementsAre(0x90D00828, 0x0E084228, 0x10040114));
 
-    for (const auto& [noise, limit, level] :
-        {std::array{150u, 275u, 1u}, {350, 275, 3}, {350, 400, 4}, {9000, 400, 12}})
-        EXPECT_EQ(SDenoiseParameters::FromNoiseLevel(noise, limit).level, level);
+    for (const auto& [noise, isLarge, level] : {std::tuple(150u, true, 1u), {275, true, 2},
+             {350, true, 3}, {350, false, 4}, {9000, false, 12}})
+        EXPECT_EQ(SDenoiseParameters::FromNoiseLevel(noise, isLarge).level, level);
     EXPECT_EQ(SmoothNoiseLevel(10, 5, UINT32_MAX), 5u);
 }
 

@@ -80,7 +80,7 @@ TEST_P(HwInterface, GivesAKernelItsSurfacesConstantsSamplersAndTables) {
     ASSERT_EQ(descriptor, 0);
     ASSERT_EQ(hw->BindSurface(source, {.isField = true, .keepsChromaPlane = true}, 0, 0), S_OK);
     ASSERT_EQ(hw->BindSurface(source, {.isMediaForm = true}, 0, 3), S_OK);
-    ASSERT_EQ(hw->BindSurface(target, {.isWritten = true, .isLumaInWords = true}, 0, 24), S_OK);
+    ASSERT_EQ(hw->BindSurface(target, {.isWritten = true, .isInWords = true}, 0, 24), S_OK);
     ASSERT_EQ(hw->BindBufferSurface(batch.GetResource(), 4000, false, 0, 39), S_OK);
     const SamplerParameters samplers[] = {{}, SPlainSampler{}, {}, {}, SScalerSampler{}};
     AvsState table;

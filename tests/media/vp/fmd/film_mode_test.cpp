@@ -15,11 +15,11 @@ namespace {
 constexpr uint32_t kDeinterlace = 0, kWeave = 1, kAsItIs = 2;
 
 struct SPlayer {
-    uint32_t Show(const NoiseStatistics& statistics) {
+    uint32_t Show(const FrameMeasurements& statistics) {
         return uint32_t(analysis.UpdateFilmMode({statistics, isBottomFirst, width, 480}));
     }
     uint32_t ShowNoisy(CTelecine& film) {
-        NoiseStatistics statistics = film.Next();
+        FrameMeasurements statistics = film.Next();
         for (uint32_t differences = 0; differences < 6; ++differences)
             statistics[differences] += random() % 20000;
         return Show(statistics);
@@ -67,7 +67,7 @@ TEST(FilmMode, DeinterlacesHdVideoThroughASingleFieldThatStandsStill) {
         SPlayer player{isBottomFirst, 1920};
         CTelecine video({1}, isBottomFirst);
         for (int frame = 0; frame < 60; ++frame) {
-            NoiseStatistics statistics = video.Next();
+            FrameMeasurements statistics = video.Next();
             if (frame == 30)
                 statistics[isBottomFirst] = 3000;
             ASSERT_EQ(player.Show(statistics), kDeinterlace) << frame;
@@ -82,7 +82,7 @@ TEST(FilmMode, DeinterlacesVideoThatCombsLikeFilmByChance) {
         SCOPED_TRACE(testing::Message() << player.isBottomFirst << " " << player.width);
         CTelecine video({1}, player.isBottomFirst);
         for (int frame = 0; frame < 20000; ++frame) {
-            NoiseStatistics statistics = video.Next();
+            FrameMeasurements statistics = video.Next();
             for (uint32_t differences = 0; differences < 6; ++differences)
                 statistics[differences] += random() % 100000;
             ASSERT_EQ(player.Show(statistics), kDeinterlace) << frame;
@@ -199,7 +199,7 @@ TEST(FilmMode, TakesAnyStatistics) {
             player.analysis.ResetFilmMode();
         CTelecine film(kCadences[random() % 8], random() % 2);
         for (int frame = random() % 40; frame > 0; --frame) {
-            NoiseStatistics statistics = film.Next();
+            FrameMeasurements statistics = film.Next();
             if (random() % 8 == 0)
                 statistics[random() % 11] = random() % 2 ? ~0u : random();
             ASSERT_LE(player.Show(statistics), kAsItIs);
