@@ -72,7 +72,8 @@ TEST_P(Adapter, TellsADebuggerWhyItFails) {
             settings.enabledComponents = 1 << int(EDebugComponent::UserModeDriver);
             settings.levelMasks[int(EDebugComponent::UserModeDriver)] = kDebugUrgent;
             return sim::CKernelMode::AdapterCallbacks().pfnQueryAdapterInfoCb(adapter, query);
-        }};
+        },
+        nullptr};
     const auto explain = [&] {
         D3DDDI_ADAPTERFUNCS functions = {};
         D3DDDIARG_OPENADAPTER arguments = {
