@@ -2,7 +2,7 @@
 //
 // Sources, in this order; the name of the opcode tells which there are:
 //
-//     alpha          of render target 0, for what blends by it
+//     alpha          of render target 0's colour, for operations that go by it
 //     mask           which samples are written
 //     colour         four components, or eight for two colours. Of replicated data one operand, two
 //                    registers with an element for each component; of a fast clear one register
@@ -29,14 +29,14 @@ class CPayloadWriter;
 
 struct SRenderTargetWriteOptions {
     uint32_t renderTarget = 0;
-    // Of a shader that drops pixels: only a header says which are left.
+    // Needed by shaders that drop pixels: only the message's header says which are left.
     bool needsHeader = false;
-    // The last one, for these pixels and for the thread.
+    // Whether this is the last write for its pixels, and the last of the thread.
     bool isLastRenderTarget = false;
     bool endsThread = false;
-    // Of 32 pixels the second half.
+    // The write is for the second half of a thread's 32 pixels.
     bool isForUpperSlots = false;
-    // Cut to 0 … 1.
+    // The message gets these values cut to 0 … 1.
     bool saturatesColor = false;
     bool saturatesDepth = false;
 };
@@ -53,10 +53,12 @@ public:
     const SRenderTargetWriteForm& GetForm() const { return form_; }
     const SRenderTargetWriteOptions& GetOptions() const { return options_; }
 
-    // Where the source's first register stands in the payload, behind the header. None for what is
-    // put together there: the mask, replicated data and the header itself.
+    // Where a copy of the source's first register stands in the payload, counted from the end of
+    // the header. None for sources that are not copied as they are: the mask, replicated data and
+    // the header itself.
     std::optional<uint32_t> GetPayloadPosition(uint32_t source) const;
-    // Who writes such a value into the payload must saturate it.
+    // Whether the message wants the source cut to 0 … 1. Whoever writes its value right into the
+    // payload must do that.
     bool IsSourceSaturated(uint32_t source) const;
 
     bool HasSideEffects() const override { return true; }
@@ -64,7 +66,8 @@ public:
     bool HasMessageHeader() const override {
         return form_.hasSourceZeroAlpha || options_.renderTarget || options_.needsHeader;
     }
-    // Replicated data is gathered from several elements.
+    // Replicated data is gathered from several elements of its registers: one element can't stand
+    // in for these.
     bool AcceptsCopyPropagation() const override { return !form_.IsReplicatedData(); }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
@@ -76,15 +79,15 @@ protected:
 
 private:
     enum class EPart : uint8_t { Alpha, Mask, Color, Depth };
-    // Two colours, mask and depth.
+    // Two colours of four components, mask and depth.
     static constexpr uint32_t kMostValues = 10;
 
-    // Registers of one value.
+    // How many registers a value has: one for every eight pixels.
     uint32_t GetRegisterCount() const { return GetSimdWidth() / 8; }
     uint32_t GetSourceLength(EPart part) const;
     uint32_t GetPayloadLength(EPart part) const;
     bool IsCopied(EPart part) const;
-    // Answers the length of the payload.
+    // Fills values_, and answers how many registers they take in the payload.
     uint32_t ListValues();
 
     void WriteMask(CNativeEmitter& emitter, uint32_t source, const CPayloadWriter& payload) const;
@@ -95,7 +98,7 @@ private:
 
     const SRenderTargetWriteForm form_;
     const SRenderTargetWriteOptions options_;
-    // The first sources, and where they stand in the payload.
+    // What the first sources are, in their order, and where each stands in the payload.
     struct SValue {
         EPart part;
         uint8_t position;
