@@ -1,5 +1,8 @@
 #include "platform/registry.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "platform/errors.h"
 #include "platform/process.h"
 #include "simulator/system/machine.h"
@@ -18,6 +21,14 @@ HKEY CreateKey(HKEY parent, const std::string& name) {
     RegCreateKeyExW(parent, WideText(name).c_str(), 0, nullptr, REG_OPTION_VOLATILE, KEY_ALL_ACCESS,
         nullptr, &key, nullptr);
     return key;
+}
+
+bool HoldsValue(HKEY key, const std::string& name, DWORD type, std::span<const BYTE> data) {
+    std::vector<BYTE> held(data.size());
+    DWORD heldType = 0, size = DWORD(held.size());
+    return RegQueryValueExA(key, name.c_str(), nullptr, &heldType, held.data(), &size) ==
+               ERROR_SUCCESS &&
+           heldType == type && size == data.size() && std::ranges::equal(held, data);
 }
 
 // This process sees two empty keys in place of the roots. They go with it, or with the system's
@@ -57,8 +68,11 @@ void CreateRegistryKey(HKEY root, std::string_view key) {
 void SetRegistryValue(HKEY root, std::string_view key, std::string_view name, DWORD type,
     std::span<const BYTE> data) {
     const HKEY opened = CreateKey(root, std::string(key));
-    const CWatchedChange change(opened);
-    RegSetValueExA(opened, std::string(name).c_str(), 0, type, data.data(), data.size());
+    // The system doesn't tell of a value that is set to what it was.
+    if (const std::string value(name); !HoldsValue(opened, value, type, data)) {
+        const CWatchedChange change(opened);
+        RegSetValueExA(opened, value.c_str(), 0, type, data.data(), data.size());
+    }
     RegCloseKey(opened);
 }
 

@@ -1,7 +1,6 @@
 #include "simulator/system/windows/registry_watches.h"
 
 #include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -19,9 +18,6 @@
 namespace sim {
 
 namespace {
-
-// The system doesn't tell of a value that is set to what it was.
-constexpr std::chrono::seconds kLongestWait{1};
 
 struct SWatch {
     std::u16string key;
@@ -94,7 +90,7 @@ CWatchedChange::~CWatchedChange() {
     SWatches& watches = Watches();
     std::unique_lock lock(watches.mutex);
     for (const HANDLE event : events_)
-        watches.changed.wait_for(lock, kLongestWait, [&] { return !watches.IsAwaited(event); });
+        watches.changed.wait(lock, [&] { return !watches.IsAwaited(event); });
 }
 
 size_t CountWaits() {

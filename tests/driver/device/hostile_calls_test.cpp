@@ -83,9 +83,10 @@ protected:
         const UINT edges = Number();
         const WORD indices[] = {0, 1, 2, WORD(Mostly(3)), 2, 1, 0, 0, 0, 0, 0, 0};
         switch (Below(4)) {
-        case 0:
-            return Call(&Funcs::pfnDrawPrimitive, {type, Mostly(0u), Below(4)},
-                Below(2) ? &edges : nullptr);
+        case 0: {
+            const UINT* const sentEdges = Below(2) ? &edges : nullptr;
+            return Call(&Funcs::pfnDrawPrimitive, {type, Mostly(0u), Below(4)}, sentEdges);
+        }
         case 1:
             return Call(&Funcs::pfnDrawPrimitive2, {type, Mostly(0u), Below(4)});
         case 2:
@@ -107,8 +108,10 @@ protected:
                 {Mostly(Below(2)), Mostly(resources[Below(2) * 2]), Mostly(0u), Mostly(32)});
         case 2:
             return Call(&Funcs::pfnSetIndices, {Mostly(resources[Below(2) * 2 + 1]), Mostly(2)});
-        case 3:
-            return device->SetStreamSourceFreq(Below(2), Below(4) << 30 | Below(4));
+        case 3: {
+            const UINT frequency = Below(4) << 30 | Below(4);
+            return device->SetStreamSourceFreq(Below(2), frequency);
+        }
         case 4:
             return Declare();
         case 5:
@@ -120,8 +123,10 @@ protected:
             return Call(&Funcs::pfnSetDepthStencil, {Resource()});
         case 9:
             return Call(&Funcs::pfnSetViewport, {Mostly(0u), Mostly(0u), Mostly(200), Mostly(70)});
-        case 10:
-            return Call(&Funcs::pfnClear, {Below(16), Number(), 1, Number()}, Below(2), &area);
+        case 10: {
+            const UINT areaCount = Below(2);
+            return Call(&Funcs::pfnClear, {Below(16), Number(), 1, Number()}, areaCount, &area);
+        }
         case 11:
             return device->SetRenderState(D3DRS_POINTSIZE, 0x7FA05000);
         case 12:

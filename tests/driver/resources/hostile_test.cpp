@@ -140,11 +140,14 @@ TEST_P(HostileCalls, HarmNothing) {
         for (int step = 0; step < 80 && !HasFailure(); ++step) {
             if (!Pick(4))
                 sim::FailAllocation(1 + Pick(10));
-            else if (!Pick(3))
-                kernel.FailCallback(1 + Pick(2),
-                    PickOf<ECallback>({ECallback::Allocate, ECallback::Lock, ECallback::Render}),
-                    E_OUTOFMEMORY, 1 + Pick(2));
-            Step(PickOf(resources), PickOf(resources));
+            else if (!Pick(3)) {
+                const UINT count = 1 + Pick(2);
+                const auto callback =
+                    PickOf<ECallback>({ECallback::Allocate, ECallback::Lock, ECallback::Render});
+                kernel.FailCallback(1 + Pick(2), callback, E_OUTOFMEMORY, count);
+            }
+            sim::SResource* const destination = PickOf(resources);
+            Step(PickOf(resources), destination);
             sim::StopFailingAllocations();
             kernel.StopFailingCallbacks();
             device->Flush();

@@ -158,11 +158,12 @@ protected:
                 SModel& model = models[Pick(2)];
                 const std::array now = models;
                 const UINT batches = kernel.Calls(ECallback::Render);
-                if (isTexture && !Pick(3))
+                if (isTexture && !Pick(3)) {
                     Sample(model);
-                else
-                    Write(model, mayGetFull ? Whole(model.resource) : PickArea(kSide, kSide),
-                        Pick(2));
+                } else {
+                    const UINT way = Pick(2);
+                    Write(model, mayGetFull ? Whole(model.resource) : PickArea(kSide, kSide), way);
+                }
                 if (kernel.Calls(ECallback::Render) != batches)
                     before = now;
             }

@@ -40,7 +40,8 @@ protected:
     RECT PickArea(LONG width, LONG height) {
         if (!Pick(3))
             return {0, 0, width, height};
-        return PickPlace(1 + Pick(width), 1 + Pick(height), width, height);
+        const LONG areaHeight = 1 + Pick(height);
+        return PickPlace(1 + Pick(width), areaHeight, width, height);
     }
     RECT PickPlace(LONG width, LONG height, LONG right, LONG bottom) {
         const LONG left = Pick(right - width + 1), top = Pick(bottom - height + 1);

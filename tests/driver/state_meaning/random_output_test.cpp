@@ -3,6 +3,7 @@
 #include <random>
 
 #include "services/adapter_flag.h"
+#include "simulator/eu/real.h"
 #include "state_test.h"
 #include "support/seeds.h"
 
@@ -40,7 +41,7 @@ struct STargetFormat {
             const uint32_t largest = ~0u >> (32 - bits), raw = word >> shift % 32 & largest;
             value[channel] = !isFloat     ? double(raw) / largest
                              : bits == 32 ? std::bit_cast<float>(raw)
-                                          : double(std::bit_cast<_Float16>(uint16_t(raw)));
+                                          : eu::FromHalf(uint16_t(raw));
         });
         return value;
     }
@@ -378,8 +379,10 @@ protected:
     }
 
     void Step() {
-        if (!Pick(4))
-            Clear(PickArea(), 1 + Pick(7));
+        if (!Pick(4)) {
+            const UINT flags = 1 + Pick(7);
+            Clear(PickArea(), flags);
+        }
         ChooseStates();
         std::vector<sim::Float4> colours;
         for (const STarget& target : targets_) {

@@ -353,11 +353,14 @@ TEST_P(EveryCodec, WritesTheSameCommandsAfterAHostilePicture) {
             // It may bring surfaces of its own, and be what the next one refers to.
             const auto chooseSize = [&] { return 8 + random() % 4 * 8 + random() % 3 * 32; };
             for (sim::SResource*& surface : surfaces) {
-                if (random() % 3 == 0)
-                    surface = NewSurface(chooseSize(), chooseSize(), GetFormat());
+                if (random() % 3 == 0) {
+                    const UINT height = chooseSize();
+                    surface = NewSurface(chooseSize(), height, GetFormat());
+                }
             }
             DecodeInto(random() % 2, damaged);
-            DecodeInto(random() % 2, codec.group[random() % codec.group.size()]);
+            const auto& next = codec.group[random() % codec.group.size()];
+            DecodeInto(random() % 2, next);
             for (size_t index = 0; index < good.size(); ++index) {
                 if (sim::SResource* own = std::exchange(surfaces[index], good[index]);
                     own != good[index])

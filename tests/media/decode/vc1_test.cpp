@@ -410,8 +410,8 @@ TEST_P(Vc1, SurvivesDamagedBuffersAndSurfacesOfAllSizes) {
             }
             if (random() % 4 == 0)
                 damaged[1 + random() % 2].statedSize = random() % 100;
-            sim::SResource* const own =
-                NewSurface(16 + random() % 3 * 64, 40 + random() % 8 * 8, FourCc("NV12"));
+            const UINT height = 40 + random() % 8 * 8;
+            sim::SResource* const own = NewSurface(16 + random() % 3 * 64, height, FourCc("NV12"));
             const bool isSecondOutput = random() % 2;
             BeginFrame(isSecondOutput ? surfaces[0] : own, isSecondOutput ? own : surfaces[1]);
             Execute(damaged);

@@ -314,8 +314,10 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
                 layer.paletteEntry = random();
                 if (random() % 3 == 0)
                     layer.alpha = random() % 256 / 255.0f;
-                if (random() % 3 == 0)
-                    layer.lumaKey.emplace(random() % 100, 100 + random() % 100);
+                if (random() % 3 == 0) {
+                    const auto highest = 100 + random() % 100;
+                    layer.lumaKey.emplace(random() % 100, highest);
+                }
             }
             if (random() % 4 == 0)
                 scene.video.alpha = random() % 256 / 255.0f;

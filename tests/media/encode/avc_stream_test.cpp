@@ -163,7 +163,8 @@ public:
         AddFrame(I, 0, true);
         while (requests_.size() < 24) {
             const uint16_t between = random_() % 3;
-            AddFrame(random_() % 5 ? P : I, shown_ + between + 1, random_() % 4);
+            const bool isReference = random_() % 4;
+            AddFrame(random_() % 5 ? P : I, shown_ + between + 1, isReference);
             std::vector<uint16_t> places(between);
             std::iota(places.begin(), places.end(), shown_ + 1);
             std::ranges::shuffle(places, random_);

@@ -130,9 +130,11 @@ TEST_P(SharedSurfaces, HoldWhatWasThereWhenTheirReaderWasAsked) {
             const uint32_t colour = random();
             const bool isWritten = random() % 2;
             const auto written = isWritten ? std::optional(colour) : std::nullopt;
-            if (random() % 8 == 0)
-                kernel.FailCallback(1 + random() % 2,
-                    random() % 2 ? ECallback::SignalSemaphores : ECallback::WaitForSemaphores);
+            if (random() % 8 == 0) {
+                const ECallback callback =
+                    random() % 2 ? ECallback::SignalSemaphores : ECallback::WaitForSemaphores;
+                kernel.FailCallback(1 + random() % 2, callback);
+            }
             if (slot != D3d::kMainSlot && random() % 16 == 0) {
                 ASSERT_EQ(GetMediaDevice().DestroyGpuContext(slot), S_OK);
                 ASSERT_EQ(GetMediaDevice().CreateGpuContext(slot, kRenderEngine), S_OK);

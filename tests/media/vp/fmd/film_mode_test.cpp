@@ -197,7 +197,8 @@ TEST(FilmMode, TakesAnyStatistics) {
         player.width = random() % 2 ? 720 : 1920;
         if (random() % 4 == 0)
             player.analysis.ResetFilmMode();
-        CTelecine film(kCadences[random() % 8], random() % 2);
+        const bool isBottomFirst = random() % 2;
+        CTelecine film(kCadences[random() % 8], isBottomFirst);
         for (int frame = random() % 40; frame > 0; --frame) {
             FrameMeasurements statistics = film.Next();
             if (random() % 8 == 0)

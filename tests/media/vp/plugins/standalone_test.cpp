@@ -158,7 +158,8 @@ TEST_P(Standalone, RefusesPackagesThatAreUnknownOrBroken) {
     }
     std::mt19937 random(1);
     for (int round = 0; round < 200; ++round) {
-        if (SetCfb(changed(10 + random() % 60, random()))[0] == '0')
+        const auto value = random();
+        if (SetCfb(changed(10 + random() % 60, value))[0] == '0')
             Renew();
     }
 }
