@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 
 #include "simulator/system/host.h"
 
@@ -12,12 +13,21 @@ namespace {
 
 constinit std::atomic<bool> isEnding = false;
 constinit std::atomic<DWORD> processNumber = 0;
+constinit std::atomic<uint32_t> threadCalls = 0;
 
 } // namespace
 
 void EndProcess() {
     ++processNumber;
+    while (threadCalls)
+        std::this_thread::yield();
     isEnding = true;
+}
+
+CThreadCall::CThreadCall(DWORD process) : mayRun_((++threadCalls, process == processNumber)) {}
+
+CThreadCall::~CThreadCall() {
+    --threadCalls;
 }
 
 BYTE RtlDllShutdownInProgress() {

@@ -9,6 +9,20 @@ namespace sim {
 // Tells processes apart: those threads whose process has ended do nothing more.
 DWORD ProcessNumber();
 
+// A call of the driver on a thread of the system. It may only be made while this is true; the
+// process doesn't end before it is over.
+class CThreadCall {
+public:
+    explicit CThreadCall(DWORD process);
+    CThreadCall(const CThreadCall&) = delete;
+    ~CThreadCall();
+
+    explicit operator bool() const { return mayRun_; }
+
+private:
+    const bool mayRun_;
+};
+
 // What "ntdll.dll" exports.
 BYTE RtlDllShutdownInProgress();
 

@@ -68,7 +68,8 @@ struct TP_POOL {
             waiting.pop_front();
             ++running;
             lock.unlock();
-            work->callback(nullptr, work->context, work);
+            if (const sim::CThreadCall call(process); call)
+                work->callback(nullptr, work->context, work);
             lock.lock();
             --running;
             if (--work->unfinished == 0 && work->isClosed) {

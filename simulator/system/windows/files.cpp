@@ -1,6 +1,9 @@
 #include "platform/files.h"
 
+#include <algorithm>
 #include <cstring>
+#include <functional>
+#include <string>
 
 #include "platform/errors.h"
 #include "platform/file_mapping.h"
@@ -27,9 +30,17 @@ Result WithHostPath(std::u16string_view path, Result failure, Call call) {
 
 } // namespace
 
+// A path is longer here by the place of the machine's disk, and the system takes none of more than
+// 260 characters. So long names have short ones here, but for those that are too long anywhere.
 std::filesystem::path sim::FindEntry(
     const std::filesystem::path& folder, std::u16string_view name) {
-    return folder / std::wstring(name.begin(), name.end());
+    constexpr size_t kLongName = 64, kLongestName = 255;
+    std::wstring entry(name.begin(), name.end());
+    if (name.size() > kLongName && name.size() <= kLongestName) {
+        std::ranges::transform(entry, entry.begin(), LowerCase<wchar_t>);
+        entry = std::to_wstring(std::hash<std::wstring>()(entry));
+    }
+    return folder / entry;
 }
 
 extern "C" {

@@ -6,9 +6,11 @@
 #include <mutex>
 #include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "platform/heap.h"
 #include "simulator/system/host.h"
+#include "simulator/system/process_end.h"
 #include "simulator/system/windows/system_functions.h"
 
 namespace sim {
@@ -19,6 +21,7 @@ namespace {
 struct SOwnedBlocks {
     std::mutex mutex;
     std::unordered_map<uintptr_t, size_t> sizes;
+    DWORD process = 0;
 };
 
 SOwnedBlocks& OwnedBlocks() {
@@ -146,6 +149,9 @@ size_t CountLostBlocks() {
     static size_t countBefore = 0;
     SOwnedBlocks& blocks = OwnedBlocks();
     std::lock_guard lock(blocks.mutex);
+    // What a process leaves that has ended is the system's affair.
+    if (std::exchange(blocks.process, ProcessNumber()) != ProcessNumber())
+        blocks.sizes.clear();
     size_t lost = 0;
     // A search takes some milliseconds, and most tests leave nothing.
     if (blocks.sizes.size() > countBefore)

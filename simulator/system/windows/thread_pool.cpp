@@ -34,7 +34,7 @@ void CallBack(TP_CALLBACK_INSTANCE* instance, void* context, TP_WORK* work) {
     std::unique_lock lock(callbacks.mutex);
     const SCallback callback = callbacks.ofItems[work];
     lock.unlock();
-    if (callback.process == ProcessNumber())
+    if (const CThreadCall call(callback.process); call)
         callback.function(instance, context, work);
 }
 

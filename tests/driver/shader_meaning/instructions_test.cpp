@@ -403,7 +403,8 @@ TEST_P(Instructions, MayBeMoreThanABranchHolds) {
     ExpectMeaning(write(0, 10, 0));
 }
 
-// The other assembler was not written from our reading of the format.
+#ifndef _WIN32 // where there is no other assembler
+// It was not written from our reading of the format.
 TEST(InstructionTokens, AreThoseOfAnotherAssembler) {
     int compared = 0;
     for (const auto* table :
@@ -428,5 +429,6 @@ TEST(InstructionTokens, AreThoseOfAnotherAssembler) {
     }
     EXPECT_GT(compared, 250);
 }
+#endif
 
 } // namespace
