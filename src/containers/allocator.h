@@ -10,7 +10,7 @@
 
 namespace Ktl {
 
-// Storage of elements, the same for both sides.
+// Storage of elements, which is the same for both allocator classes.
 class CStorageAllocator {
 public:
     CStorageAllocator() = delete;

@@ -32,8 +32,8 @@ public:
         return true;
     }
 
-    // A key that is there keeps its value: the answer is then whether that equals the new one. Also
-    // false when memory ran out.
+    // A key that is present keeps its value, and the answer is whether that equals the new one.
+    // Also false when memory ran out.
     [[nodiscard]] bool Insert(const K& key, const V& value) {
         SNode** link = &root_;
         while (SNode* node = *link) {
@@ -48,7 +48,8 @@ public:
         return true;
     }
 
-    // Both answer the smallest key with its value, or false when the tree is empty.
+    // GetMinimum and RemoveMinimum answer the smallest key with its value, or false when the tree
+    // is empty.
     bool GetMinimum(K& key, V& value) const {
         const SNode* node = root_;
         if (!node)

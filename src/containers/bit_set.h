@@ -87,7 +87,7 @@ private:
 
     const uint32_t* next_ = nullptr;
     const uint32_t* end_ = nullptr;
-    // Those of the current word that are still to come.
+    // The set bits of the current word that the walk has yet to reach.
     uint32_t bits_ = 0;
     uint32_t firstBit_ = 0;
 };
@@ -106,8 +106,8 @@ public:
     [[nodiscard]] bool Resize(uint32_t size);
     void Delete() { (void)Resize(0); } // That takes no memory.
 
-    // Both grow the set when the bit lies past its end, and do nothing when that fails. The highest
-    // number, which stands for "none" in register fields, is ignored.
+    // SetBit and ClearBit grow the set when the bit lies past its end, and do nothing when that
+    // fails. The highest number, which stands for "none" in register fields, is ignored.
     void SetBit(uint32_t bit) {
         if (HasRoomFor(bit))
             Ktl::SetBit(words_, bit);
@@ -126,11 +126,12 @@ public:
     }
     bool IsEmpty() const { return begin() == end(); }
 
-    // These three first grow this set to the size of the other one. Where it is the larger one, the
-    // words that the other lacks stay as they are, in an intersection too.
+    // Union, Intersect and Subtract first grow this set to the size of the other one. Where this
+    // set is the larger one, the words that the other lacks stay as they are, in an intersection
+    // too.
     CBitSet& Union(const CBitSet& other) {
         Combine(other, [](uint32_t mine, uint32_t others) { return mine | others; });
-        // Had there been no memory to grow, the last word now has bits past the end.
+        // If there was no memory to grow, the last word now has bits past the end.
         ClearTail();
         return *this;
     }
@@ -157,7 +158,7 @@ public:
     uint32_t GetSize() const { return size_; }
     // Bits of the last word past the end are clear.
     const uint32_t* GetWords() const { return words_; }
-    // Of those that the set has.
+    // The word must be one that the set has.
     void ClearWord(uint32_t word) { words_[word] = 0; }
 
     // The set bits.
@@ -203,11 +204,12 @@ bool CBitSet<Allocator>::Resize(uint32_t size) {
 template <class Allocator>
 template <class Operation>
 void CBitSet<Allocator>::Combine(const CBitSet& other, Operation operation) {
-    // Without memory for it the set keeps its size.
+    // When there is no memory to grow, the set keeps its size.
     if (size_ < other.size_)
         (void)Resize(other.size_);
     const uint32_t count = GetWordCount(std::min(size_, other.size_));
-    // Locals, so that the compiler need not fear that a word is one of the members.
+    // Copies of the pointers, so that the compiler need not fear that a word which is written is
+    // one of the members.
     uint32_t* const words = words_;
     const uint32_t* const others = other.words_;
     for (uint32_t i = 0; i < count; ++i)

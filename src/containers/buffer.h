@@ -48,7 +48,8 @@ public:
     uint8_t* GetData() const { return reinterpret_cast<uint8_t*>(this->GetBase()); }
 
 private:
-    // These two move the limit alone, and pieces beyond the block would be handed out.
+    // Not for users: Grow and SetSize move the limit alone, and pieces beyond the block would be
+    // handed out.
     using Base::Grow;
     using Base::SetSize;
 

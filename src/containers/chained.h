@@ -15,7 +15,7 @@ public:
     bool IsChained() const { return link_; }
     Element* GetNext() const { return next_; }
 
-    // In front of the others. It must be in no chain.
+    // Puts this element in front of the others. It must not be in a chain yet.
     void Join(Element*& first) {
         next_ = first;
         if (next_)
@@ -39,7 +39,8 @@ private:
     static Element**& LinkOf(CChained& element) { return element.link_; }
 
     Element* next_ = nullptr;
-    // What designates this element in its chain; null while it is in none.
+    // The pointer that leads to this element: the owner's, or the one in the element before. Null
+    // while this is in no chain.
     Element** link_ = nullptr;
 };
 

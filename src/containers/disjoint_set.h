@@ -9,7 +9,7 @@ namespace Ktl {
 template <class T, class Allocator>
 class CDisjointSet {
 public:
-    // A group of its own, whose value the owner sets next.
+    // A new element is a group of its own, whose value the owner sets next.
     CDisjointSet() = default;
     CDisjointSet(const CDisjointSet&) = delete;
     CDisjointSet& operator=(const CDisjointSet&) = delete;
@@ -18,7 +18,7 @@ public:
     static void* operator new[](size_t size) noexcept { return Allocator::AllocateObject(size); }
     static void operator delete[](void* elements) noexcept { Allocator::FreeObject(elements); }
 
-    // The element that stands for the group. The way there is halved for the next search.
+    // The element that stands for the group. The search shortens the way there for the next one.
     CDisjointSet* Find() {
         CDisjointSet* element = this;
         while (element->parent_ != element) {

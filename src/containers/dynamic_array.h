@@ -68,8 +68,9 @@ public:
 private:
     static constexpr uint32_t kGrowthStep = 32;
 
-    // A type of its own, which no element has: the compiler then knows that storing an element
-    // leaves the counts alone, and keeps them in registers while a loop runs over the array.
+    // The type of the counts is one that no element has: the compiler then knows that storing an
+    // element leaves the counts alone, and keeps them in registers while a loop runs over the
+    // array.
     enum class ECount : uint32_t {};
 
     T& Find(uint32_t index) const {
@@ -82,7 +83,7 @@ private:
     bool GrowAndSet(uint32_t index, const T& element);
     bool Reallocate(uint64_t capacity, uint32_t elementsKept);
 
-    // Leaves the size to the caller.
+    // Frees the store alone: the caller sets the size.
     void FreeStore() {
         Allocator::FreeStorage(store_);
         store_ = nullptr;
@@ -120,7 +121,7 @@ bool CDynamicArray<T, Allocator>::ResizeExact(uint32_t size) {
 
 template <class T, class Allocator>
 bool CDynamicArray<T, Allocator>::GrowAndSet(uint32_t index, const T& element) {
-    // The element may lie in the store that is about to go.
+    // The element may lie in the store that Resize frees.
     const T copy = element;
     if (index == UINT32_MAX || !Resize(index + 1))
         return false;

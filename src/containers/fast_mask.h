@@ -46,7 +46,7 @@ public:
     }
     bool IsSet(uint32_t value) const { return value < size_ && IsBitSet(members_, value); }
 
-    // Holds until the mask changes.
+    // The list holds until the mask changes.
     std::span<const uint32_t> GetList() {
         if (needsSort_) {
             std::ranges::copy(
@@ -65,7 +65,8 @@ public:
     }
 
 private:
-    // Room for every number, and behind it one bit for each.
+    // One block of memory: the list, with room for every number, and behind it one bit for each
+    // number that tells whether it is a member.
     uint32_t* list_;
     uint32_t* members_ = nullptr;
     uint32_t size_ = 0;

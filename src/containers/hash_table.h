@@ -24,7 +24,7 @@ public:
     // A copy of a key with its hash. Whoever looks a key up repeatedly keeps one and hashes once.
     class CHashKey {
     public:
-        // All bytes 0.
+        // A key whose bytes are all 0.
         CHashKey() : hash_(0) { std::memset(static_cast<void*>(&key_), 0, sizeof(Key)); }
         explicit CHashKey(const Key& key) : CHashKey(key, ComputeHash(key)) {}
 
@@ -67,7 +67,7 @@ public:
         CHashNode(const Key& key, uint32_t hash, const Value& value, CHashNode* next)
             : next_(next), key_(key, hash), value_(value) {}
 
-        // The next older one of the same bucket.
+        // The next older entry of the same bucket.
         CHashNode* next_;
         CHashKey key_;
         Value value_;
@@ -136,15 +136,15 @@ public:
         return SetValue(node, value) && RemoveNode(node);
     }
 
-    // Leaves the iterator at the end position, where it is refused: whoever removes entries on a
-    // walk steps past each one first.
+    // Leaves the iterator at the end position, from which it can't be moved on: whoever removes
+    // entries on a walk steps past each one first.
     bool Remove(CIterator& position) {
         CHashNode* node = position.node_;
         position.node_ = nullptr;
         return node && RemoveNode(node);
     }
 
-    // By bucket, and within a bucket the newest entry first.
+    // A walk goes from bucket to bucket, and within a bucket from the newest entry to the oldest.
     CIterator Begin() const { return {this, FindFirst(0)}; }
     CIterator End() const { return {}; }
     CIterator begin() const { return Begin(); }
@@ -210,7 +210,8 @@ uint32_t CHashTable<Key, Value, Allocator>::CHashKey::ComputeHash(const Key& key
             hash = (hash << 1) ^ word;
         return hash;
     } else {
-        // After as many shifts as a lane has bytes nothing is left of it.
+        // A lane has lost all that it had after as many shifts as it has bytes, so only the last
+        // lanes count.
         constexpr uint32_t kLaneCount = (kSize + kLaneSize - 1) / kLaneSize;
         constexpr uint32_t kFirstLane = kLaneCount - std::min(kLaneCount, kLaneSize);
         uint64_t low = 0, high = 0;

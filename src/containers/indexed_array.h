@@ -9,8 +9,8 @@
 namespace Ktl {
 
 // GetFreeIndex hands out an index, SetElement fills the slot. Indices queued by CreateIndexQueue
-// come first. None is ever given back, so the queue is always a run of numbers and two of them hold
-// it. No caller reaches this: the driver takes the class for a plain array.
+// come first. No index is ever given back, so the queue is always a run of consecutive numbers,
+// kept as its two ends. No caller reaches this: the driver uses the class as a plain array.
 template <class T, class Allocator>
 class CArray : public CDynamicArray<T, Allocator> {
     using Base = CDynamicArray<T, Allocator>;
@@ -42,8 +42,8 @@ public:
     }
     [[nodiscard]] bool Append(const T& element) { return SetElement(this->GetSize(), element); }
 
-    // Queues the indices below the count. An array that has a queue keeps it: a new array has an
-    // empty one, and so has every array after a Resize.
+    // Queues the indices below the count, unless the array has a queue already, be it an empty one:
+    // a new array has one, and so has every array after a Resize.
     void CreateIndexQueue(uint32_t count) {
         if (hasIndexQueue_)
             return;

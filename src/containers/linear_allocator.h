@@ -32,7 +32,7 @@ class CLinearAllocator : public CObject<Allocator> {
 public:
     CLinearAllocator(uint64_t base, uint32_t size) : size_(size), base_(base) {}
 
-    // Both keep what was handed out: never shrink the range below it.
+    // SetSize and Grow keep what was handed out: never shrink the range below it.
     virtual void SetSize(uint32_t size) { size_ = size; }
     void Grow(uint32_t size) { size_ += size; }
 
@@ -44,8 +44,8 @@ public:
         used_ += size;
         return reinterpret_cast<void*>(address);
     }
-    // The same for a piece that begins at a multiple of the alignment; the bytes skipped stay
-    // taken.
+    // The same for a piece that begins at a multiple of the alignment. The bytes skipped before it
+    // stay taken.
     uint64_t Allocate(uint32_t size, uint32_t alignment) {
         const uint64_t address = base_ + used_;
         const uint32_t padding = GetPadding(address, alignment);
@@ -63,7 +63,7 @@ public:
     void Clear() { used_ = 0; }
 
 protected:
-    // Moves the range under what was handed out.
+    // Gives the allocator another range. As many bytes as were taken of the old one count as taken.
     void SetRange(uint64_t base, uint32_t size) {
         base_ = base;
         size_ = size;

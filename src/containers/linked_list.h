@@ -40,7 +40,7 @@ public:
     private:
         friend CLinkedList;
 
-        // In front of the position.
+        // Puts this node in front of the position.
         void Insert(CNode* position) {
             next_ = position;
             previous_ = position->previous_;
@@ -132,10 +132,10 @@ public:
             position.node_->SetElement(value);
     }
 
-    // All three answer false, and change nothing, when memory ran out.
+    // AddHead, AddTail and Insert answer false, and change nothing, when memory ran out.
     [[nodiscard]] bool AddHead(const T& value) { return Insert(Begin(), value); }
     [[nodiscard]] bool AddTail(const T& value) { return Insert(End(), value); }
-    // In front of the position.
+    // Puts the value in front of the position.
     [[nodiscard]] bool Insert(const CIterator& position, const T& value) {
         CNode* node = CreateNode(value);
         if (!node)
@@ -183,7 +183,8 @@ public:
         node->element_ = value;
         return node;
     }
-    // Takes such a node back. The pointer becomes null when the node is not kept for later.
+    // Takes back a node that is outside the list. The pointer becomes null when the node is not
+    // kept for later.
     void DeleteNode(CNode*& node) {
         if (freeCount_ == kMaxFreeNodes || !node) {
             delete node;
@@ -206,9 +207,10 @@ public:
 private:
     static constexpr uint32_t kMaxFreeNodes = 33;
 
-    // Closes the ring: its next node is the first element's, its previous one the last element's.
+    // The end position. It closes the ring: its next node is the first element's, its previous one
+    // the last element's.
     CNode sentinel_;
-    // Chained through their next links.
+    // The nodes kept for later, chained through their next links.
     CNode* freeNodes_ = nullptr;
     uint32_t count_ = 0;
     uint32_t freeCount_ = 0;

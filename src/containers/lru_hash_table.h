@@ -95,7 +95,8 @@ public:
     CLruHashTable(const CLruHashTable&) = delete;
     CLruHashTable& operator=(const CLruHashTable&) = delete;
 
-    // As the bucket's operations. A table without memory has no members and drops what is added.
+    // Get and Add do what those of CLRUSet do, in the key's bucket. A table without memory has no
+    // members and drops what is added.
     bool Get(const Key& key, Value& value) const { return sets_ && FindSet(key).Get(key, value); }
     bool Add(const Key& key, const Value& value, Key& evictedKey, Value& evictedValue) {
         return sets_ && FindSet(key).Add(key, value, evictedKey, evictedValue);
@@ -134,7 +135,7 @@ private:
     uint32_t capacity_;
     CBucketCount bucketCount_;
     CSet* sets_ = nullptr;
-    // Those of the first bucket, then those of the second, and so on.
+    // The items of the first bucket, then those of the second, and so on.
     SItem* items_ = nullptr;
 };
 
@@ -161,8 +162,8 @@ CLruHashTable<Key, Value, Allocator>::CLruHashTable(
         new (&sets_[bucket]) CSet(items_ + uint64_t{bucket} * capacity_, capacity_);
 }
 
-// Four lanes side by side, each of which takes every fourth word. The words of an incomplete last
-// step go to the last lanes.
+// The hash is made in four lanes side by side, each of which takes every fourth word of the key.
+// When the last step has less than four words, they go to the last lanes.
 template <class Key, class Value, class Allocator>
 uint32_t CLruHashTable<Key, Value, Allocator>::Hash(const Key& key) const {
     constexpr uint32_t kAddend = 0x83765503;

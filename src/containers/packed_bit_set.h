@@ -59,7 +59,7 @@ public:
     CPackedBitSet(const CPackedBitSet&) = delete;
     CPackedBitSet& operator=(const CPackedBitSet&) = delete;
 
-    // Both replace all members. False when memory ran out; the set is then as it was.
+    // Assign replaces all members. False when memory ran out; the set is then as it was.
     [[nodiscard]] bool Assign(const CScatteredBitSet<Allocator>& members);
     [[nodiscard]] bool Assign(const CPackedBitSet& other) {
         if (!Reserve(other.count_))
@@ -72,7 +72,7 @@ public:
 
     // Keeps the memory for the next members.
     void Clear() { count_ = 0; }
-    // All members from this number on leave.
+    // Removes all members from this number on.
     void ClearFrom(uint32_t bit);
     bool IsEmpty() const { return count_ == 0; }
     bool IsSet(uint32_t bit) const {
@@ -87,7 +87,7 @@ public:
 private:
     bool Reserve(uint32_t count);
     SWord* GetEnd() const { return words_ + count_; }
-    // The first word that isn't in front of the bit's.
+    // The word that holds the bit, or the next one behind when all bits there are clear.
     SWord* FindWord(uint32_t bit) const {
         return std::lower_bound(words_, GetEnd(), GetWordIndex(bit),
             [](const SWord& word, uint32_t index) { return word.index < index; });

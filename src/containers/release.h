@@ -1,5 +1,5 @@
-// How a holder drops what one of its pointers designates. Each takes the pointer itself and leaves
-// it null; a null pointer is left alone.
+// How a holder drops what one of its pointers designates. Each function takes the pointer itself
+// and leaves it null; a null pointer is left alone.
 #pragma once
 
 #include "services/program_allocator.h"
@@ -25,7 +25,7 @@ void SafeFree(T*& block) {
     block = nullptr;
 }
 
-// The exception: the caller's pointer stays as it is.
+// Unlike the others this leaves the caller's pointer as it is.
 template <class T>
 void DeleteObject(T* object) {
     delete object;

@@ -41,7 +41,8 @@ public:
     bool operator==(std::default_sentinel_t) const { return bits_ == 0; }
 
 private:
-    // Words that have lost their last bit are still named.
+    // Steps to the next word with members. A word that has lost its last member is still among the
+    // used ones.
     void FindWord() {
         for (; usedWords_ != std::default_sentinel; ++usedWords_) {
             firstBit_ = *usedWords_ * kBitsPerWord;
@@ -53,7 +54,7 @@ private:
 
     const uint32_t* words_ = nullptr;
     CSetBitIterator usedWords_;
-    // Those of the current word that are still to come.
+    // The set bits of the current word that the walk has yet to reach.
     uint32_t bits_ = 0;
     uint32_t firstBit_ = 0;
 };
@@ -78,7 +79,7 @@ public:
         bits_.SetBit(bit);
         usedWords_.SetBit(GetWordIndex(bit));
     }
-    // All of another set, of whatever kind. False when memory ran out.
+    // Adds all members of another set, of whatever kind. False when memory ran out.
     template <class Members>
     [[nodiscard]] bool SetBits(const Members& members) {
         for (const uint32_t bit : members) {
@@ -101,9 +102,10 @@ public:
     }
     bool IsEmpty() const { return begin() == end(); }
 
-    // The same members, for those who only ask for some of them.
+    // The members as a plain bit set, for those who only ask whether some numbers are among them.
     const CBitSet<Allocator>& GetBits() const { return bits_; }
-    // Which words of them to look at: all that are not empty, and some that are.
+    // The words of GetBits that are worth a look, a bit for each: all that are not empty, and some
+    // that are.
     const CBitSet<Allocator>& GetUsedWords() const { return usedWords_; }
 
     CScatteredBitIterator begin() const { return {bits_.GetWords(), usedWords_.begin()}; }
@@ -111,7 +113,7 @@ public:
 
 private:
     CBitSet<Allocator> bits_;
-    // Covers at least the words that there are, and names none behind them.
+    // Has at least one bit for each word of bits_, and none set for a word behind its end.
     CBitSet<Allocator> usedWords_;
 };
 

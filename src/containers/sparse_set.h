@@ -24,8 +24,8 @@ public:
     [[nodiscard]] bool Resize(uint32_t size);
     void Delete() { (void)Resize(0); } // That takes no memory.
 
-    // Both raise the limit when the value doesn't lie below it, and do nothing when that fails. The
-    // highest number, which stands for "none" in register fields, is ignored.
+    // Add and Remove raise the limit when the value doesn't lie below it, and do nothing when that
+    // fails. The highest number, which stands for "none" in register fields, is ignored.
     void Add(uint32_t value) {
         if (!HasRoomFor(value) || IsMember(value))
             return;
@@ -41,7 +41,8 @@ public:
         positions_[last] = position;
     }
 
-    // Positions of former members are left where they are, so each is checked against the list.
+    // The position of a former member is left where it was, so each position is checked against the
+    // list.
     bool IsMember(uint32_t value) const {
         return value < size_ && positions_[value] < count_ && members_[positions_[value]] == value;
     }

@@ -30,7 +30,7 @@ public:
     CStaticArray(const CStaticArray&) = delete;
     CStaticArray& operator=(const CStaticArray&) = delete;
 
-    // Past the end nothing is stored, and the answer is false.
+    // An index past the end stores nothing and answers false.
     [[nodiscard]] bool SetElement(uint32_t index, const T& element) {
         if (index >= size_)
             return false;

@@ -36,8 +36,9 @@ public:
         return record;
     }
 
-    // The end of what was written, which may be changed in place and holds as long as the last
-    // record. Null when it lies in several pieces, as only more than that record can.
+    // The last bytes written, which may be changed in place; the pointer holds as long as that to
+    // the last record. Null when the bytes lie in several pieces, which those of a single record
+    // never do.
     void* GetLast(uint32_t size) {
         if (last_)
             return size <= GetOpenSize() ? next_ - size : nullptr;
@@ -56,7 +57,7 @@ private:
     // The head of a block of memory; the records follow it.
     struct SChunk {
         SChunk* next;
-        // Known once the chunk is closed.
+        // Set when the chunk is closed.
         uint32_t size;
 
         uint8_t* GetData() { return reinterpret_cast<uint8_t*>(this + 1); }
@@ -84,14 +85,14 @@ private:
     SChunk* last_ = nullptr;
     uint8_t* joined_ = nullptr;
     uint32_t joinedSize_ = 0;
-    // The joined block and all chunks but the last.
+    // The size of the joined block and of all chunks but the last.
     uint32_t closedSize_ = 0;
 };
 
 template <class Allocator>
 bool CStream<Allocator>::AddChunk(uint32_t size) {
     const uint32_t chunkSize = std::max(size, kChunkSize);
-    // Sizes are told in 32 bits, that of the whole stream too.
+    // Sizes are counted in 32 bits, that of the whole stream too.
     if (chunkSize > UINT32_MAX - GetSize())
         return false;
     const uint64_t blockSize = sizeof(SChunk) + uint64_t{chunkSize};

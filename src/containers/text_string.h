@@ -134,7 +134,8 @@ void CString<Allocator>::FormatArguments(const char* format, va_list arguments) 
     if (!block)
         return Replace(nullptr, 0, 0);
     std::vsnprintf(block, capacity, format, arguments);
-    // Not the formatter's count: a zero byte among the arguments ends the text.
+    // The length is measured, not taken from the formatter: a zero byte among the arguments ends
+    // the text.
     Replace(block, capacity, std::strlen(block));
 }
 

@@ -35,8 +35,8 @@ struct BigNum {
     BigNum& operator=(const BigNum&) = delete;
 };
 
-// The value of the words, normalised. More words than the capacity are refused, even when they are
-// zero.
+// Sets the number to the value of the words, normalised. More words than the capacity are refused,
+// even when they are zero.
 ArithmeticStatus BigNumSetWords(bool isNegative, std::span<const uint32_t> words, BigNum& number);
 // Writes the words of the magnitude and zeros behind them. Answers false, with nothing written,
 // when there is no room.
@@ -65,7 +65,7 @@ inline bool BigNumIsBitSet(const BigNum& number, int bit) {
 inline int BigNumBitLength(const BigNum& number) {
     return BitLengthOfWords(number.digits, number.length);
 }
-// -1, 0 or 1, like a - b and like the number itself.
+// BigNumCompare answers the sign of a - b, BigNumSignum that of the number: -1, 0 or 1.
 int BigNumCompare(const BigNum& a, const BigNum& b);
 int BigNumSignum(const BigNum& number);
 

@@ -12,7 +12,7 @@ std::span<const uint32_t> Significant(const uint32_t* words, int count) {
     return {words, static_cast<size_t>(LengthOfWords(words, count))};
 }
 
-// Writes as many words as the modulus has.
+// Writes the remainder from 0 to |modulus| - 1, in as many words as the modulus has.
 void Reduce(const BigNum& a, const BigNum& modulus, uint32_t* remainder) {
     const int count = modulus.length;
     DivideWords(a.digits, a.length, modulus.digits, count, nullptr, remainder);
@@ -33,7 +33,7 @@ ArithmeticStatus BigNumDivide(
     const auto remainderValue = Significant(remainderWords, b.length);
     if (remainderValue.size() > static_cast<size_t>(remainder.capacity))
         return ArithmeticStatus::TooLarge;
-    // Either destination may be an operand.
+    // Either destination may be an operand, so the sign of a is read before they are written.
     const bool isRemainderNegative = a.isNegative;
     const ArithmeticStatus status =
         BigNumSetWords(a.isNegative != b.isNegative, quotientValue, quotient);

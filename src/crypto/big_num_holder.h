@@ -24,7 +24,7 @@ private:
     uint32_t words_[kWords];
 };
 
-// What their names say; read-only, for any thread.
+// The constants 1 and 2; read-only, for any thread.
 inline constinit const BigNumHolder<1> BigNumConstOne(1);
 inline constinit const BigNumHolder<1> BigNumConstTwo(2);
 

@@ -11,7 +11,7 @@ namespace crypto {
 
 static_assert(std::endian::native == std::endian::little);
 
-// At any address.
+// Reads a word at any address.
 inline uint32_t LoadBigEndian(const uint8_t* bytes) {
     uint32_t word;
     std::memcpy(&word, bytes, sizeof(word));

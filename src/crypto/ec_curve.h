@@ -24,7 +24,7 @@ enum class EcCurveId : uint32_t {
     P521,
 };
 
-// All in plain form.
+// The numbers that define a curve, all in plain form.
 struct SEcCurveParameters {
     EcNumber p;
     EcNumber a;
@@ -65,8 +65,8 @@ struct EcCurve {
 // What point a key's or a parameter's coordinates stand for.
 enum class EcPointState { AtInfinity, NotOnCurve, OnCurve };
 
-// Both leave the curve as it was when they fail: for an identifier that is not in the table, an
-// even p or n, and numbers beyond the largest curve.
+// EcCurveSelect and EcCurveSetCustom leave the curve as it was when they fail: for an identifier
+// that is not in the table, an even p or n, and numbers beyond the largest curve.
 ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve);
 // No caller reaches this.
 ArithmeticStatus EcCurveSetCustom(const SEcCurveParameters& parameters, EcCurve& curve);
@@ -75,8 +75,9 @@ inline int EcCurveGetOrderBits(const EcCurve& curve) {
     return BigNumBitLength(curve.parameters.n);
 }
 
-// The coordinates of no point stand for the point at infinity: (0, 0), or with b = 0 any (0, y) but
-// (0, 0). The other way round it becomes (0, 0), or (0, 1).
+// The point at infinity has no coordinates, so a pair that belongs to no point stands for it: (0,
+// 0), or with b = 0 any (0, y) but (0, 0). EcPointToAffine answers (0, 0) for it, or (0, 1) with b
+// = 0.
 void EcPointFromAffine(const BigNum& x, const BigNum& y, EcPoint& point, const EcCurve& curve);
 // Either coordinate may be null.
 void EcPointToAffine(BigNum* x, BigNum* y, const EcPoint& point, EcCurve& curve);

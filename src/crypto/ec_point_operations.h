@@ -99,8 +99,8 @@ struct SCoordinates {
     const BigNum& y;
 };
 
-// Brings the point to a denominator that it has in common with the other one when that is treated
-// the same way.
+// Multiplies x and y of the point by the square and the cube of the other one's z. When both points
+// are treated so, they have a common denominator, and their coordinates can be compared.
 template <class Field>
 SCoordinates ScaleByDenominator(
     const EcPoint& point, const EcPoint& other, const Field& field, EcScratch& scratch) {

@@ -31,7 +31,8 @@ enum class SignatureVerdict {
     Invalid,
     // There is nothing to verify, or nothing to verify it with.
     MissingInput,
-    // No point of the curve, or the point at infinity, with which anyone could sign.
+    // The key is no point of the curve, or it is the point at infinity, with which anyone could
+    // sign.
     KeyRefused,
     Valid,
 };
@@ -56,7 +57,7 @@ private:
 
 // Which of a curve's key slots EcdsaVerifyCore takes the public key from.
 inline constexpr int kVerificationKeySlot = 1;
-// What is null stays as it is in the slot.
+// Puts a scalar and a point into a key slot. For a null pointer the slot keeps what it has.
 void LoadEcKeySlot(const BigNum* scalar, const EcPoint* point, int slot, EcCurve& curve);
 // e is the digest as a number. It may exceed the order of the curve, r and s must not.
 [[nodiscard]] bool EcdsaVerifyCore(

@@ -9,9 +9,9 @@ namespace crypto {
 // the longer of them has.
 void GcdOfWords(const uint32_t* a, int aCount, const uint32_t* b, int bCount, uint32_t* divisor);
 
-// Finds the number below the modulus that a, which is below it too, has to be multiplied with for a
-// product of 1. All three have `count` words. Answers false, with nothing written, when there is
-// none.
+// Finds the inverse of a, which must be below the modulus: the product of both leaves 1 when
+// divided by the modulus. All three arrays have `count` words. Answers false, with nothing written,
+// when there is no inverse.
 [[nodiscard]] bool InvertWords(
     const uint32_t* a, const uint32_t* modulus, int count, uint32_t* inverse);
 

@@ -8,7 +8,7 @@ namespace crypto {
 
 namespace {
 
-// The bits of the last word of a number that long; all of them when it is full.
+// A mask of the bits that a number of so many bits has in its last word.
 constexpr uint32_t TopWordMask(int bits) {
     return UINT32_MAX >> (31 - (bits - 1) % 32);
 }

@@ -28,8 +28,8 @@ struct RandomGenerator {
     Key key = {};
 };
 
-// All answer false, with nothing written, for a state that cannot work (a modulus of 0, a key that
-// is shorter or longer than allowed) and for more bits than there is room for.
+// These functions answer false, with nothing written, for a state that cannot work (a modulus of 0,
+// a key that is shorter or longer than allowed) and for more bits than there is room for.
 [[nodiscard]] bool RandomGenerate(std::span<uint32_t> words, RandomGenerator& generator);
 // Fills as many words as hold the bits and clears the rest of the last one.
 [[nodiscard]] bool RandomGenerateBits(

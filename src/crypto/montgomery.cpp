@@ -4,8 +4,8 @@ namespace crypto {
 
 namespace {
 
-// Newton's method: each step doubles the number of correct low bits, of which any odd number has
-// three as its own inverse.
+// Newton's method: each step doubles the number of correct low bits. The first three are correct
+// from the start, since any odd number is its own inverse modulo 8.
 uint32_t InvertWord(uint32_t odd) {
     uint32_t inverse = odd;
     for (int correctBits = 3; correctBits < 32; correctBits *= 2)
@@ -13,7 +13,8 @@ uint32_t InvertWord(uint32_t odd) {
     return inverse;
 }
 
-// The first words when the bit is 1, else the second. By a mask, so that the time tells nothing.
+// Copies the first words when the bit is 1, else the second ones. A mask chooses them, so that the
+// time taken does not give the bit away.
 void ChooseWords(
     uint32_t bit, const uint32_t* first, const uint32_t* second, uint32_t* chosen, int count) {
     const uint32_t mask = 0u - bit;

@@ -12,7 +12,7 @@
 
 namespace crypto {
 
-// The field of the largest curve.
+// The words of the largest modulus, the prime of the largest curve.
 inline constexpr int kMostModulusWords = 17;
 
 // A modulus and what is computed from it once; read-only afterwards.
@@ -35,7 +35,8 @@ struct PrimeRecord {
     MontgomeryContext context;
 };
 
-// In all of these a result needs room for as many words as the modulus has, and may be an operand.
+// In all functions below, a result needs room for as many words as the modulus has, and may be an
+// operand.
 
 // Answers NoInverse for an even modulus and leaves the context as it was.
 ArithmeticStatus MontgomerySetModulus(

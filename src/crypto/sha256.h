@@ -15,7 +15,7 @@ using Sha256Value = std::array<uint8_t, 32>;
 struct Sha256Context {
     Sha256State state = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A, 0x510E527F, 0x9B05688C,
         0x1F83D9AB, 0x5BE0CD19};
-    // Of all data so far. The last bytes wait in the block until they fill it.
+    // The number of bytes so far. The last of them wait in the block until they fill it.
     uint64_t byteCount = 0;
     std::array<uint8_t, kSha256BlockSize> block;
 };

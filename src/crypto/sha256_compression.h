@@ -14,7 +14,7 @@ using Sha256State = std::array<uint32_t, 8>;
 // of less than a block is not read.
 void Sha256CompressBlocks(std::span<const uint8_t> data, Sha256State& state);
 
-// The two ways. The second needs a processor that has the instructions.
+// The two ways of Sha256CompressBlocks. The second needs a processor with instructions for SHA-256.
 void Sha256CompressPortably(std::span<const uint8_t> data, Sha256State& state);
 void Sha256CompressWithInstructions(std::span<const uint8_t> data, Sha256State& state);
 bool HasSha256Instructions();

@@ -15,7 +15,7 @@
 
 namespace crypto {
 
-// At the start of the blob, little-endian; offsets count from there.
+// The start of the blob. Its numbers are little-endian; offsets count from the first byte.
 struct SignedBlobHeader {
     uint8_t unread[8];
     uint32_t certificateOffset;
@@ -37,7 +37,7 @@ struct SSignerPart {
 };
 static_assert(sizeof(SSignerPart) == 92 && offsetof(SSignerPart, key) == 28);
 
-// There are two sizes, which differ in what comes before the intermediate key.
+// Certificates have one of two sizes, which differ in what comes before the intermediate key.
 template <size_t kUnreadSize>
 struct SignerCertificate {
     struct SIssuerPart {
@@ -74,19 +74,20 @@ struct SSignedPayload {
     uint32_t signerId;
 };
 
-// The payload, inside the blob, when everything about it holds. Any bytes may be passed.
+// Answers the payload, which lies inside the blob, when the certificate and all signatures are
+// valid. Any bytes may be passed.
 std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
 
-// Answers who signed the blob, and nothing unless everything about it holds.
+// Answers who signed the blob, and nothing unless the certificate and all signatures are valid.
 [[nodiscard]] std::optional<uint32_t> VerifySignedBlob(const SignedBlobDescriptor& blob);
 
 // The steps of VerifySignedBlob.
 
 // Answers false for a size that no certificate has.
 [[nodiscard]] bool SetCertificateView(std::span<const uint8_t> certificate, CertificateView& view);
-// Everything but the payload.
+// Whether both parts of the certificate are valid and the signer's key is not revoked.
 [[nodiscard]] bool VerifySignerCertificate(const CertificateView& view);
-// Whom a certificate that has been set names, verified or not.
+// The signer that the certificate names, verified or not. The view must have been set.
 uint32_t GetSignedBlobSignerId(const CertificateView& view);
 SignatureVerdict VerifyCertificateIssuerPart(const CertificateView& view);
 SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view);

@@ -94,7 +94,7 @@ template <class Prime>
     Finish<Prime>(number);
 }
 
-// Answer the carry and the borrow.
+// AddLimbs answers the carry, SubtractLimbs the borrow.
 template <class Prime>
 bool AddLimbs(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& sum) {
     unsigned char carry = 0;
@@ -131,7 +131,7 @@ bool AddPrimeIf(bool condition, Limbs<Prime>& limbs) {
 template <class Prime, class Word>
 void ReduceWords(Word word, BigNum& remainder) {
     constexpr int kCount = kWords<Prime>;
-    // Where 2^kBits lies, seen from the top word.
+    // The bit of the top word that stands for 2^kBits.
     constexpr int kTopBit = Prime::kBits - 32 * (kCount - 1);
     std::array<int64_t, 2 * kCount> sums;
 #pragma GCC unroll 34

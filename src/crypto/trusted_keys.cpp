@@ -17,7 +17,7 @@ namespace {
         return digit - 'a' + 10;
     if (digit >= 'A' && digit <= 'F')
         return digit - 'A' + 10;
-    // No constant expression: the build ends here.
+    // Not allowed in a constant expression, so any other character ends the build here.
     std::abort();
 }
 

@@ -1,4 +1,4 @@
-// What every signed blob is measured by.
+// The keys that decide which signed blobs are accepted.
 #pragma once
 
 #include <optional>
@@ -8,7 +8,7 @@
 namespace crypto {
 
 struct STrustedKeys {
-    // Signs the keys that sign the signers' keys.
+    // The root key. It signs the intermediate keys, which sign those of the signers.
     SEcPublicKey root;
     // A signer's key that is no longer accepted.
     std::optional<SEcPublicKey> revoked;

@@ -28,7 +28,7 @@ inline bool IsBitSet(const uint32_t* words, int bit) {
 int CompareWords(const uint32_t* a, const uint32_t* b, int count);
 int CompareWords(const uint32_t* a, int aCount, const uint32_t* b, int bCount);
 
-// Answer the carry or the borrow.
+// AddWords answers the carry, SubtractWords the borrow.
 uint32_t AddWords(const uint32_t* a, const uint32_t* b, uint32_t* sum, int count);
 uint32_t SubtractWords(const uint32_t* a, const uint32_t* b, uint32_t* difference, int count);
 

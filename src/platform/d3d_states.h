@@ -291,7 +291,7 @@ enum D3DTEXTUREADDRESS : UINT {
     D3DTADDRESS_MIRRORONCE = 5,
 };
 
-// The filters are D3DDDITEXTUREFILTERTYPE.
+// The values of the filter states are those of D3DDDITEXTUREFILTERTYPE.
 
 // --- Vertex declarations and streams
 
@@ -332,6 +332,7 @@ enum D3DDECLUSAGE : BYTE {
     D3DDECLUSAGE_SAMPLE = 13,
 };
 
-// A stream's frequency: one of these with the number of instances, or of instances per element.
+// A stream's frequency is one of these flags with a number: of instances to draw, or of instances
+// for which an element serves.
 inline constexpr UINT D3DSTREAMSOURCE_INDEXEDDATA = 0x40000000;
 inline constexpr UINT D3DSTREAMSOURCE_INSTANCEDATA = 0x80000000;

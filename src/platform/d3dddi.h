@@ -53,9 +53,10 @@ struct D3DDDIARG_OPENADAPTER {
     UINT DriverVersion;                 // answered
 };
 
-// --- Device. An entry that the driver doesn't offer stays as the runtime gave it: null. What a
-// record can't hold follows it: shader code and registers, vertices, edge flags, the number of
-// rectangles and the rectangles, the size of an index and the indices.
+// --- Device. The driver leaves an entry that it doesn't offer as the runtime gave it: null. What
+// an argument record can't hold is passed in arguments behind it: shader code and registers,
+// vertices, edge flags, the number of rectangles and the rectangles, the size of an index and the
+// indices.
 
 struct D3DDDI_DEVICEFUNCS {
     DdiFunction<const struct D3DDDIARG_RENDERSTATE*> pfnSetRenderState;

@@ -88,7 +88,7 @@ struct D3DDDICB_LOCKFLAGS {
 };
 
 struct D3DDDICB_LOCK {
-    D3DKMT_HANDLE hAllocation; // a discard may answer another one
+    D3DKMT_HANDLE hAllocation; // a lock that discards may answer another one
     UINT PrivateDriverData;
     UINT NumPages;
     const UINT* pPages;
@@ -278,8 +278,8 @@ struct D3DDDICB_SIGNALSYNCHRONIZATIONOBJECT {
     D3DDDICB_SIGNALFLAGS Flags;
 };
 
-// --- The device callbacks. They want the runtime's handle of the device, the escape alone that of
-// the adapter.
+// --- The device callbacks. Their handle is the runtime's handle of the device; only the escape
+// wants that of the adapter.
 
 struct D3DDDICB_SETDISPLAYPRIVATEDRIVERFORMAT;
 

@@ -121,7 +121,7 @@ struct D3DDDI_LOCKFLAGS {
 struct D3DDDIARG_LOCK {
     HANDLE hResource;
     UINT SubResourceIndex;
-    union { // which of them holds, the flags tell
+    union { // the flags tell which of them holds
         D3DDDIRANGE Range;
         RECT Area;
         D3DDDIBOX Box;
@@ -160,7 +160,7 @@ struct D3DDDIARG_LOCKASYNC {
     HANDLE hResource;
     UINT SubResourceIndex;
     D3DDDI_LOCKASYNCFLAGS Flags;
-    union { // which of them holds, the flags tell
+    union { // the flags tell which of them holds
         D3DDDIRANGE Range;
         RECT Area;
         D3DDDIBOX Box;

@@ -7,11 +7,11 @@
 
 #include "platform/types.h"
 
-using D3DKMT_HANDLE = UINT; // of the kernel; handles of runtime and driver are addresses
+using D3DKMT_HANDLE = UINT; // a handle of the kernel; those of runtime and driver are addresses
 using D3DDDI_VIDEO_PRESENT_SOURCE_ID = UINT;
 
-// A function of runtime or driver. The handle is the one that its side gave for the adapter or the
-// device.
+// A function of the runtime or the driver. The handle of the adapter or the device is the one that
+// the called side has given out.
 template <class... Arguments>
 using DdiFunction = HRESULT (*)(HANDLE handle, Arguments...);
 

@@ -68,7 +68,7 @@ struct DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA {
     DXVAHD_COLOR BackgroundColor;
 };
 
-// Of the output, and of an input stream.
+// The colour space of the output, or of an input stream.
 struct DXVAHD_COLOR_SPACE {
     enum : UINT { Matrix709 = 0x4, XvYcc = 0x8 };
     UINT Value;

@@ -18,15 +18,15 @@ struct DISPLAY_DEVICEA {
     char DeviceKey[128];
 };
 
-// Without a device it tells the display devices, counted from 0, and fails behind the last. The
-// monitors of a device can't be asked for.
+// Without a device this describes the display device of that index, counted from 0, and fails
+// behind the last one. The monitors of a device can't be asked for.
 TESK_PLATFORM BOOL EnumDisplayDevicesA(
     const char* device, DWORD index, DISPLAY_DEVICEA* display, DWORD flags) noexcept;
 
 struct DEVMODEA;
 
-// Null when no display device has the name, which may stand in either of the first two arguments.
-// The driver "DISPLAY" alone means the primary one.
+// Answers null when no display device has the name, which may stand in either of the first two
+// arguments. The driver "DISPLAY" alone means the primary one.
 TESK_PLATFORM HDC CreateDCA(
     const char* driver, const char* device, const char* port, const DEVMODEA* mode) noexcept;
 TESK_PLATFORM BOOL DeleteDC(HDC context) noexcept;

@@ -49,7 +49,7 @@ struct DXVA_PictureParameters {
     uint8_t bBitstreamConcealmentMethod;
 };
 
-// Intra and non-intra for luma, then for chroma; each in zig-zag order.
+// The quantiser matrices: intra and non-intra for luma, then for chroma; each in zig-zag order.
 struct DXVA_QmatrixData {
     uint8_t bNewQmatrix[4];
     uint16_t Qmatrix[4][64];
@@ -68,7 +68,8 @@ struct DXVA_SliceInfo {
     uint16_t wBadSliceChopping;
 };
 
-// A macroblock of an intra picture, and the beginning of every other.
+// A macroblock of an intra picture. The records of all other macroblocks begin with the same
+// fields.
 struct DXVA_MBctrl_I {
     // Bits of wMBtype.
     static constexpr uint16_t kIntra = 1 << 0;
@@ -115,7 +116,7 @@ struct DXVA_Status_VC1 {
 
 struct DXVA_PicEntry_H264 {
     uint32_t GetIndex() const { return bPicEntry & 0x7F; }
-    // A bottom field, or in the list of reference frames a long-term one.
+    // Marks a bottom field, or in the list of reference frames a long-term one.
     bool GetFlag() const { return bPicEntry >> 7; }
     bool IsUnused() const { return bPicEntry == 0xFF; }
 
@@ -243,7 +244,7 @@ struct DXVA_MBctrl_H264 {
     bool IntraMbFlag() const { return dwMBtype >> 13 & 1; }
     bool mb_field_decoding_flag() const { return dwMBtype >> 14 & 1; }
     bool transform_size_8x8_flag() const { return dwMBtype >> 15 & 1; }
-    // Of Cr, Cb and luma, from the lowest bit.
+    // The flags of Cr, Cb and luma, from the lowest bit up.
     uint32_t DcBlockCodedFlags() const { return dwMBtype >> 17 & 7; }
     bool HasHalfResidualUnit() const { return dwMBtype >> 23 & 1; }
 

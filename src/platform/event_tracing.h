@@ -36,7 +36,7 @@ struct EVENT_TRACE_HEADER {
     ULONG Flags;
 };
 
-// All answer an error code. A provider that is switched on already hears of it during the
+// These three answer an error code. A provider that is switched on already hears of it during the
 // registration. Once UnregisterTraceGuids has returned, the callback isn't called any more.
 TESK_PLATFORM ULONG RegisterTraceGuidsA(WMIDPREQUEST callback, void* context, const GUID* provider,
     ULONG classCount, TRACE_GUID_REGISTRATION* classes, const char* resourceFile,
@@ -44,8 +44,8 @@ TESK_PLATFORM ULONG RegisterTraceGuidsA(WMIDPREQUEST callback, void* context, co
 TESK_PLATFORM ULONG UnregisterTraceGuids(TRACEHANDLE registration) noexcept;
 TESK_PLATFORM ULONG TraceEvent(TRACEHANDLE logger, EVENT_TRACE_HEADER* event) noexcept;
 
-// Reads the logger's handle out of the buffer that the callback was given, and out of the handle
-// what the trace controller asked for.
+// GetTraceLoggerHandle reads the logger's handle out of the buffer that the callback was given.
+// That handle tells the level and the flags that the trace controller asked for.
 TESK_PLATFORM TRACEHANDLE GetTraceLoggerHandle(const void* buffer) noexcept;
 TESK_PLATFORM UCHAR GetTraceEnableLevel(TRACEHANDLE logger) noexcept;
 TESK_PLATFORM ULONG GetTraceEnableFlags(TRACEHANDLE logger) noexcept;

@@ -3,8 +3,8 @@
 
 #include "platform/types.h"
 
-// Its control word: round to nearest and trap nothing. Windows lets it calculate with the precision
-// of a double, others with all that it has.
+// The control word of that unit in a new thread: round to nearest and trap nothing. Windows lets
+// the unit calculate with the precision of a double, other systems with all that it has.
 #ifdef _WIN32
 inline constexpr WORD kThreadX87Control = 0x27F;
 #else

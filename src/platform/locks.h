@@ -1,4 +1,5 @@
-// Locks of one word, which need neither setting up nor tearing down. Zeros are an open one.
+// Locks of one word, which need neither setting up nor tearing down. A lock whose bits are all zero
+// is open.
 #pragma once
 
 #include "platform/types.h"

@@ -416,7 +416,8 @@ TESK_LAYOUT(DXVAHDDDI_STREAM_DATA, 56, (Enable, 0), (OutputIndex, 4), (InputFram
 TESK_LAYOUT(D3DDDIARG_VIDEOPROCESSBLTHD, 40, (hVideoProcessor, 0), (OutputSurface, 8),
     (OutputFrame, 24), (StreamCount, 28), (pStreams, 32));
 
-// The parameters of AVC begin with what they share, which offsetof reads all the same.
+// The records of AVC picture parameters derive from the one with their common fields. The compiler
+// warns of offsetof on such records, but answers it correctly.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 // --- The compressed buffers of a decoder

@@ -22,7 +22,8 @@
 #define TESK_NAME_OF(name, offset) name
 #define TESK_OFFSET_OF(name, offset) offset
 
-// A macro cannot name itself, but what it leaves can be read again: here up to 256 times.
+// A macro cannot call itself, but its result can be searched for macros again. TESK_REPEAT does
+// that up to 256 times, which is the limit for the members of a record.
 #define TESK_REPEAT(...) TESK_REPEAT_64(TESK_REPEAT_64(TESK_REPEAT_64(TESK_REPEAT_64(__VA_ARGS__))))
 #define TESK_REPEAT_64(...) \
     TESK_REPEAT_16(TESK_REPEAT_16(TESK_REPEAT_16(TESK_REPEAT_16(__VA_ARGS__))))

@@ -8,7 +8,8 @@ using HKEY = RegistryKey*;
 using REGSAM = DWORD;
 using LSTATUS = DWORD; // an error code, ERROR_SUCCESS when all went well
 
-// As INVALID_HANDLE_VALUE: in the image before the first constructor runs.
+// Not constexpr, for the same reason as INVALID_HANDLE_VALUE; these, too, have their values before
+// the first constructor runs.
 inline const HKEY HKEY_CURRENT_USER = reinterpret_cast<HKEY>(uintptr_t{0xFFFFFFFF80000001});
 inline const HKEY HKEY_LOCAL_MACHINE = reinterpret_cast<HKEY>(uintptr_t{0xFFFFFFFF80000002});
 
@@ -38,9 +39,10 @@ TESK_PLATFORM LSTATUS RegOpenKeyExA(
     HKEY key, const char* subkey, DWORD options, REGSAM access, HKEY* result) noexcept;
 TESK_PLATFORM LSTATUS RegCloseKey(HKEY key) noexcept;
 
-// Both queries take the buffer's size and answer the value's: ERROR_MORE_DATA, with the buffer left
-// as it was, when the value is longer. Without a buffer they answer the size alone. Text counts
-// with its terminator, which only RegGetValueA guarantees.
+// RegQueryValueExA and RegGetValueA take the buffer's size in `size` and answer the value's there.
+// When the value is longer than the buffer they answer ERROR_MORE_DATA and leave the buffer as it
+// was. Without a buffer they answer the size alone. Text counts with its terminator, which only
+// RegGetValueA guarantees.
 TESK_PLATFORM LSTATUS RegQueryValueExA(
     HKEY key, const char* name, DWORD* reserved, DWORD* type, BYTE* data, DWORD* size) noexcept;
 TESK_PLATFORM LSTATUS RegGetValueA(HKEY key, const char* subkey, const char* name, DWORD flags,
@@ -51,6 +53,7 @@ TESK_PLATFORM LSTATUS RegSetValueExA(
 
 inline constexpr DWORD REG_NOTIFY_CHANGE_LAST_SET = 0x4;
 
-// Signals the event once, when next a value of the key itself is set. Only this form exists here.
+// Signals the event once, when next a value of the key itself is set. Only this form of the
+// function exists here.
 TESK_PLATFORM LSTATUS RegNotifyChangeKeyValue(
     HKEY key, BOOL watchesSubtree, DWORD filter, HANDLE event, BOOL isAsynchronous) noexcept;

@@ -122,7 +122,7 @@ enum D3DSHADER_PARAM_REGISTER_TYPE : uint32_t {
     D3DSPR_MISCTYPE = 17,
     D3DSPR_LABEL = 18,
     D3DSPR_PREDICATE = 19,
-    // What the same numbers mean to vertex shaders, the second below model 3.
+    // Other names of two of these numbers, for vertex shaders; D3DSPR_TEXCRDOUT only below model 3.
     D3DSPR_ADDR = D3DSPR_TEXTURE,
     D3DSPR_TEXCRDOUT = D3DSPR_OUTPUT,
 };

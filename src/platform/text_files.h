@@ -5,7 +5,7 @@
 
 #include "platform/types.h"
 
-// Others may read and write the file meanwhile.
+// The share flag that lets others read and write the file meanwhile.
 inline constexpr int _SH_DENYNO = 0x40;
 
 // Opens a text file for writing anew ("w") or at its end ("a"); null when it can't be opened or for

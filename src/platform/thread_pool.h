@@ -22,7 +22,7 @@ struct TP_CALLBACK_ENVIRON {
     DWORD Flags = 0;
 };
 
-// Null when memory ran out.
+// Answers null when memory ran out.
 TESK_PLATFORM TP_POOL* CreateThreadpool(void* reserved) noexcept;
 TESK_PLATFORM void SetThreadpoolThreadMaximum(TP_POOL* pool, DWORD count) noexcept;
 // Starts the threads; false when the system has none to give.
@@ -30,7 +30,7 @@ TESK_PLATFORM BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexce
 // Waits for nothing: the pool goes after its last work item.
 TESK_PLATFORM void CloseThreadpool(TP_POOL* pool) noexcept;
 
-// The environment names the pool. Null when memory ran out.
+// The environment names the pool. Answers null when memory ran out.
 TESK_PLATFORM TP_WORK* CreateThreadpoolWork(
     PTP_WORK_CALLBACK callback, void* context, TP_CALLBACK_ENVIRON* environment) noexcept;
 TESK_PLATFORM void SubmitThreadpoolWork(TP_WORK* work) noexcept;

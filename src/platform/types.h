@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Begins the declaration of a function that one of the system's libraries exports. Elsewhere than
-// on Windows a stand-in exports it, and there, too, tests put a library of their own before it.
+// Begins the declaration of a function that one of the system's libraries exports. On Windows tests
+// put a library of their own before the system's; on other systems a stand-in takes its place.
 #if defined(TESK_BUILDS_HOST)
 #define TESK_PLATFORM extern "C" __declspec(dllexport)
 #elif defined(_WIN32)

@@ -5,7 +5,8 @@
 
 #include <cstdint>
 
-// A flag is a bit of a 32-bit word; words count from the start of the block.
+// A flag is a bit of a 32-bit word; words count from the start of the block. Each comment tells
+// what holds, or what the driver has to do, when the flag is set.
 enum class EAdapterFlag : uint32_t {
     // The video engine decodes and encodes without kernels.
     MultiFormatEngine = 8 * 32 + 14,
@@ -299,7 +300,7 @@ enum class EAdapterFlag : uint32_t {
     SamplerRegisterKnowsHullStage = 40 * 32 + 12,
     // An idle word follows the end of a second-level batch.
     IdleAfterMediaBatch = 41 * 32 + 16,
-    // For Direct3D 9 the overlay does not stretch.
+    // The overlay does not stretch what Direct3D 9 shows.
     OverlayWithoutScaling = 41 * 32 + 17,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
@@ -307,7 +308,7 @@ enum class EAdapterFlag : uint32_t {
     NoStatePrefetch = 42 * 32 + 4,
     // The sampler answers 2 for a surface of four samples.
     SampleCodeTwoMeansFour = 42 * 32 + 5,
-    // Its codes for the numbers of samples begin at 1.
+    // The sampler's codes for the numbers of samples begin at 1.
     SampleCodesFromOne = 42 * 32 + 6,
     // Pixel kernels are built for the samplers that have no levels to choose from.
     KernelsForSamplersWithoutMips = 42 * 32 + 10,
@@ -325,13 +326,13 @@ enum class EAdapterFlag : uint32_t {
     FewGeometryThreads = 42 * 32 + 20,
     // A depth stall must follow a flush that writes.
     WriteBeforeDepthStall = 42 * 32 + 21,
-    // The stage's kernels read constants from buffers. What else they need is pushed all the same. On
-    // generation 6 the first counts for both stages.
+    // The kernels of the vertex or the pixel stage read constants from buffers. What else they need
+    // is pushed all the same. On generation 6 the first flag counts for both stages.
     NoVertexPushConstants = 42 * 32 + 22,
     NoPixelPushConstants = 42 * 32 + 23,
     // Depth tests must end before the number of pixel threads changes.
     DepthStallOnPixelThreads = 43 * 32 + 5,
-    // Earlier work must end before state changes that does not travel down the pipeline.
+    // Earlier work must end before a change of state that does not travel down the pipeline.
     StallOnUnpipelinedState = 43 * 32 + 21,
     // The flush that must come before another always waits.
     LeadingFlushStalls = 43 * 32 + 22,
@@ -371,7 +372,7 @@ enum class EAdapterFlag : uint32_t {
     NoTallAlignment = 46 * 32 + 14,
     // Decoders' targets of eight bits begin at multiples of 512 KiB.
     AlignPalettedDecodeTargets = 46 * 32 + 16,
-    // The oldest kernels, which want their own binding table.
+    // The adapter has the oldest kernels for MPEG-2, which want a binding table of their own.
     FirstMpeg2Kernels = 47 * 32 + 2,
     DecodesToImc3 = 47 * 32 + 3,
     // The 3D pipeline must have state while the media pipeline runs.
@@ -429,12 +430,12 @@ enum class EAdapterFlag : uint32_t {
     FillLeadingMpeg2Macroblocks = 48 * 32 + 10,
     // Slices out of order hang the engine.
     CheckMpeg2SliceOrder = 48 * 32 + 11,
-    // There is no kernel for it.
+    // There is no kernel for the second output of VC-1.
     NoVc1SecondOutput = 48 * 32 + 12,
     NoDecodeLockWithEncoder = 48 * 32 + 13,
     // The engine must decode a small picture of MPEG-2 after each of VC-1.
     Mpeg2PictureAfterVc1 = 48 * 32 + 14,
-    // The same with one of AVC after each of AVC, for either of two reasons.
+    // The engine must decode a small AVC picture after each AVC picture, for either of two reasons.
     ExtraAvcPicture = 48 * 32 + 15,
     ExtraAvcPictureToo = 48 * 32 + 16,
     // The length of a slice counts from the 64 bytes in which it begins.

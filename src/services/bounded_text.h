@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-// The text of a field that need not be terminated.
+// The text of a field of fixed size, which need not be terminated.
 template <class Character, size_t size>
 constexpr std::basic_string_view<Character> FieldText(const Character (&field)[size]) {
     const std::basic_string_view<Character> whole(field, size);

@@ -6,13 +6,14 @@ namespace {
 
 constexpr uint32_t kLargestSizeCode = 7;
 
-// Architectures 3 and 4 count in steps of 16 KiB, architecture 5 doubles 128 KiB.
+// The steps in which the size of a report buffer can be chosen: multiples of 16 KiB on
+// architectures 3 and 4, 128 KiB times a power of two on architecture 5.
 constexpr uint32_t kLinearSizeShift = 14;
 constexpr uint32_t kDoublingSizeShift = 17;
 
-// Farther apart than this, processor times tell the order by themselves.
+// Processor times that lie farther apart than this tell the order by themselves.
 constexpr int64_t kNearbyTimes = 3;
-// Half a wrap of the ticks.
+// Half the number of ticks after which the GPU's time stamps wrap.
 constexpr uint64_t kHalfWrap = 62'500'000;
 
 } // namespace
@@ -44,7 +45,7 @@ uint64_t ScaleTimestampFrequency(uint64_t frequency) {
 }
 
 uint64_t ComposeTimestamp(uint64_t high, int64_t divisor, uint64_t low, uint64_t mask) {
-    // By -1 the lowest number can't be divided; the processor would raise an exception.
+    // The lowest number can't be divided by -1: the processor would raise an exception.
     if (divisor == -1)
         high = 0 - high;
     else if (divisor != 0)

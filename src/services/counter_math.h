@@ -4,12 +4,12 @@
 #include <bit>
 #include <cstdint>
 
-// 0 for 0. The sign counts as bit 31.
+// The position of the highest set bit, the sign being bit 31; 0 for the value 0.
 constexpr uint32_t HighestSetBit(int32_t value) {
     return value ? static_cast<uint32_t>(std::bit_width(static_cast<uint32_t>(value))) - 1 : 0;
 }
 
-// 0 is taken for one too.
+// Counts 0 as a power of two.
 constexpr bool IsPowerOfTwo(uint32_t value) {
     return (value & (value - 1)) == 0;
 }
@@ -18,8 +18,8 @@ constexpr uint32_t Log2OfPowerOfTwo(int32_t value) {
     return HighestSetBit(value);
 }
 
-// The value itself when it is 0 or a power of two. 0 when it is negative or the power needs 32
-// bits.
+// The smallest power of two that is not below the value; 0 stays 0. Answers 0 when the value is
+// negative or the power needs 32 bits.
 constexpr uint32_t NextPowerOfTwo(int32_t value) {
     if (value < 0)
         return 0;
@@ -44,12 +44,13 @@ struct SCounterBufferSize {
 // architecture.
 SCounterBufferSize EncodeCounterBufferSize(uint32_t architecture, bool largest, uint32_t size);
 
-// How fast the time stamps of counter reports run beside a processor counter of this
-// frequency: 12.8 million a second when the frequency is a multiple of 100000, else a little
-// slower. 0 for 0.
+// How many ticks a second the time stamps of counter reports count, for a processor counter of this
+// frequency: 12.8 million when the frequency is a multiple of 100000, else a little less. 0 for a
+// frequency of 0.
 uint64_t ScaleTimestampFrequency(uint64_t frequency);
 
-// Puts a processor time, in units of the divisor when there is one, above the GPU's masked ticks.
+// Makes one time stamp of a processor time, in its upper half, and the GPU's masked ticks. The
+// processor time is divided by the divisor unless that is 0.
 uint64_t ComposeTimestamp(uint64_t high, int64_t divisor, uint64_t low, uint64_t mask);
 
 // Which of two composed time stamps is the later one: 1 the first, -1 the second, 0 neither. The

@@ -19,7 +19,8 @@ constexpr char kLogFile[] = "tesk.log";
 constexpr char16_t kObjectLogFile[] = u"orbin.log";
 constexpr char kOwnPrefix[] = "TVRK DEBUG: ";
 
-// By component number. Those without a print function belong to the adapter's other drivers.
+// What messages begin with, by the number of their component. Components without a print function
+// belong to the adapter's other drivers.
 constexpr const char* kPrefixes[SDebugSettings::kComponentCount] = {
     "TVRK KMD: ",
     "TVRK UMD: ",
@@ -36,7 +37,7 @@ constexpr const char* kPrefixes[SDebugSettings::kComponentCount] = {
     "TVRK PWRCONS: ",
 };
 
-// What printf makes of its arguments, in a block of its own.
+// The text that printf makes of its arguments, in a block of its own.
 class CPrintedText {
 public:
     CPrintedText(const char* format, va_list arguments) {
@@ -56,7 +57,7 @@ public:
     CPrintedText(const CPrintedText&) = delete;
     CPrintedText& operator=(const CPrintedText&) = delete;
 
-    // Null when there was no memory, or nothing that can be printed.
+    // Null when there was no memory, or when the arguments can't be printed.
     const char* Get() const { return text_; }
     size_t GetLength() const { return static_cast<size_t>(length_); }
 
@@ -69,7 +70,7 @@ uint32_t ReadSwitch(uint32_t& word) {
     return std::atomic_ref(word).load(std::memory_order_relaxed);
 }
 
-// Levels pass with those below them.
+// A message passes when its own level or one below that is switched on.
 constexpr uint32_t ExpandLevel(uint32_t level) {
     if (level & kDebugUrgent)
         return level | kDebugNormal | kDebugDetail;

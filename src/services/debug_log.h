@@ -10,7 +10,8 @@
 #include <atomic>
 #include <cstdint>
 
-// The levels of a message, the most urgent one first. Each passes with those below it too.
+// The levels of a message, the most urgent one first. A message also passes when only a level below
+// its own is switched on.
 inline constexpr uint32_t kDebugUrgent = 0x1;
 inline constexpr uint32_t kDebugNormal = 0x2;
 inline constexpr uint32_t kDebugDetail = 0x4;
@@ -40,8 +41,8 @@ struct SDebugSettings {
 };
 static_assert(sizeof(SDebugSettings) == 104);
 
-// Null until an adapter was opened; every message passes till then. Whoever wants more printed
-// during one call may raise a mask and put it back.
+// The switches in force. Null until an adapter was opened; every message passes till then. Whoever
+// wants more printed during one call may raise a mask and put it back.
 extern std::atomic<SDebugSettings*> debugSettings;
 
 // Every OpenAdapter begins with a silent log.

@@ -32,7 +32,7 @@ constexpr struct {
 
 constexpr uint32_t kAllCategories = ~0u;
 
-// What the logger is handed.
+// The record of an event that the logger is handed.
 struct SEventRecord {
     EVENT_TRACE_HEADER header;
     uint8_t arguments[kMaxTraceArgumentSize];
@@ -68,7 +68,8 @@ DWORD ReadSwitch(HKEY key, const char* name, DWORD missing) {
                : missing;
 }
 
-// Without the key everything is on; with it, what it doesn't name is off.
+// Reads which categories of events are on: all without the registry key or with a master switch of
+// 1, else those whose own switch is 1.
 void ReadSwitches() {
     uint32_t categories = kAllCategories;
     bool isOff = false;
@@ -123,7 +124,7 @@ void EventTraceRegister() {
     ++registration.users;
     if (registration.handle)
         return;
-    // A controller that stopped while nobody was registered could not say so.
+    // A controller that stopped tracing while nobody was registered could not say so.
     ForgetController();
     for (uint32_t i = 0; i < kTraceEventCount; ++i)
         registration.classes[i] = {&kTraceEventClasses[i].id, nullptr};
@@ -132,7 +133,8 @@ void EventTraceRegister() {
         registration.handle = 0;
 }
 
-// Nobody sends events any more. The logger stays known until somebody registers again.
+// When the last user goes, nobody sends events any more. The logger stays known until somebody
+// registers again.
 void EventTraceUnregister() {
     std::lock_guard lock(registration.mutex);
     if (registration.users == 0 || --registration.users > 0 || !registration.handle)

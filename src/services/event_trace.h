@@ -113,10 +113,10 @@ enum class ETracePhase : uint8_t {
     End = 2,
 };
 
-// The process's side of tracing. The control callback changes it from a thread of the system while
-// others send; an event that meets the change may be lost.
+// Whether and where events go, for the whole process. The control callback changes it from a thread
+// of the system while others send; an event that meets the change may be lost.
 struct SEventTraceState {
-    // Why no event goes out; one is enough.
+    // Reasons why no event goes out; one is enough.
     enum EObstacle : uint8_t {
         NoCollection = 0x1, // no performance tool has mapped its configuration
         NoController = 0x2,
@@ -131,8 +131,8 @@ struct SEventTraceState {
 };
 extern SEventTraceState eventTraceState;
 
-// Every OpenAdapter registers and every CloseAdapter gives that back, as an OpenAdapter that fails
-// must. The process is one provider: it stays registered while any adapter is open. Each
+// Every OpenAdapter registers; every CloseAdapter, and every OpenAdapter that fails after it,
+// unregisters. The process is one provider: it stays registered while any adapter is open. Each
 // registration reads the switches in the registry anew.
 void EventTraceRegister();
 void EventTraceUnregister();
@@ -181,7 +181,8 @@ public:
     CTraceScope(const CTraceScope&) = delete;
     CTraceScope& operator=(const CTraceScope&) = delete;
 
-    // For the exits that trace consumers know to have no end event. Hands the result through.
+    // Leaves out the end event, for the exits that trace consumers know to have none. Hands the
+    // result through.
     template <class Result>
     Result WithoutEnd(Result result) {
         hasEnd_ = false;

@@ -1,5 +1,5 @@
-// What a trace consumer knows each event by. Both sides must have the same table: an event carries
-// nothing but its class and whether something begins or ends.
+// The class by which a trace consumer knows each event. Driver and consumer must have the same
+// table: an event carries nothing but its class and whether something begins or ends.
 #pragma once
 
 #include <cstdint>
@@ -27,5 +27,6 @@ static_assert(sizeof(STraceEventClass) == 20);
 
 inline constexpr uint32_t kTraceEventCount = 197;
 
-// By event number (ETraceEvent). Two pairs of events share a class: 50 and 51, 93 and 94.
+// The classes by event number (ETraceEvent). Two pairs of events share a class: 50 and 51, 93 and
+// 94.
 extern const STraceEventClass kTraceEventClasses[kTraceEventCount];

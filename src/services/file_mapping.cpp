@@ -5,7 +5,8 @@
 
 namespace {
 
-// Forgets what it has closed at once: whoever holds the record must not use it any more.
+// Closes a part of a mapped file and sets its pointer to null, so that it isn't used or closed
+// again. False when it could not be closed.
 template <class Resource, class Close>
 bool CloseAndForget(Resource*& resource, Close close) {
     if (resource && !close(resource))

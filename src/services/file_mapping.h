@@ -5,7 +5,8 @@
 
 #include "platform/files.h"
 
-// Owns what it names; all null when closed. UnmapFileView closes it, the destructor doesn't.
+// Owns what it names; all members are null when the file is closed. UnmapFileView closes it, the
+// destructor doesn't.
 struct SMappedFile {
     HANDLE file = nullptr;
     HANDLE mapping = nullptr;
@@ -24,8 +25,8 @@ bool MapFileView(const char16_t* path, uint32_t size, uint32_t shareMode, EFileC
 // alone, for another try.
 bool UnmapFileView(SMappedFile& record);
 
-// Both copy nothing and answer false without a view, or when the range doesn't lie inside it.
-// No caller reaches this.
+// WriteMappedFile and ReadMappedFile copy nothing and answer false without a view, or when the
+// range doesn't lie inside it. No caller reaches this.
 bool WriteMappedFile(SMappedFile& record, const void* data, uint32_t size, uint32_t offset);
 // No caller reaches this.
 bool ReadMappedFile(const SMappedFile& record, void* buffer, uint32_t size, uint32_t offset);

@@ -6,11 +6,12 @@
 
 #include "platform/floating_point.h"
 
-// The default environment for as long as it lives; then the caller's again. The processor has two
-// units for floats. Compiled code uses the newer one, but the C runtime of Windows calculates
-// exp2f, powf and others with the older one, the x87.
+// Gives the thread the default float environment for as long as this object lives, then the
+// caller's again. The processor has two units for floats. Compiled code uses the newer one, but the
+// C runtime of Windows calculates exp2f, powf and others with the older one, the x87.
 //
-// It stands around every draw, where both are nearly always as they should be.
+// Such an object stands around every draw, so the usual case, in which both units are as they
+// should be already, must cost little.
 class CDefaultFloatEnvironment {
 public:
     CDefaultFloatEnvironment() {
@@ -26,7 +27,7 @@ public:
     CDefaultFloatEnvironment& operator=(const CDefaultFloatEnvironment&) = delete;
 
 private:
-    // Round to nearest, keep denormals, trap nothing.
+    // The control word of the newer unit: round to nearest, keep denormals, trap nothing.
     static constexpr unsigned kDefault = 0x1F80;
     static constexpr unsigned kExceptionFlags = 0x3F;
     static constexpr WORD kX87Masks = 0x3F;

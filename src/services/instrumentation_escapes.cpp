@@ -27,7 +27,7 @@ struct SMemoryUsed {
 };
 
 struct SCounterFrequency {
-    uint64_t beginTime; // answered with two words in its place
+    uint64_t beginTime; // the answer puts two words in its place
     uint64_t endTime;
     uint64_t reserved;
 };
@@ -81,7 +81,7 @@ TESK_LAYOUT(Record<SCounterStatus>, 80, (data.question, 24), (data.third, 28), (
 TESK_LAYOUT(Record<SCounterSamplingAnswer>, 80, (data.second, 24), (data.third, 28));
 TESK_LAYOUT(Record<SInstrumentationMode>, 192);
 
-// A record with nothing but the command, which travels through the kernel adapter.
+// A record with nothing but the command. It travels through the kernel adapter.
 template <class Data>
 Record<Data> MakeRequest(uint32_t subcommand) {
     Record<Data> record{};

@@ -1,7 +1,8 @@
 // What the instrumentation asks of the kernel-mode driver, and the records that carry it.
 //
-// Every request answers whether it succeeded and leaves what it should fill untouched when not.
-// What the driver's numbers mean is mostly between it and the performance tool.
+// Every request answers whether it succeeded. When it failed, it leaves what it should fill in
+// untouched. What the numbers of the kernel-mode driver mean is mostly between it and the
+// performance tool.
 #pragma once
 
 #include <array>
@@ -9,8 +10,8 @@
 
 #include "services/kernel_thunks.h"
 
-// The record of one request. The driver answers in the same bytes, the command word with a status:
-// 0 means success.
+// The record of one request. The kernel-mode driver answers in the same bytes and puts a status in
+// place of the command word: 0 means success.
 template <class Data>
 struct SInstrEscapeRecord {
     SEscapeHeader header;
@@ -21,11 +22,11 @@ struct SInstrEscapeRecord {
 };
 
 inline constexpr uint32_t kInstrEscapeCode = 12;
-// Commands of the driver's instrumentation have a subcommand; the others are those of the metrics
-// interface.
+// The command word of the kernel-mode driver's instrumentation, which also wants a subcommand. All
+// other command words belong to the metrics interface.
 inline constexpr uint32_t kInstrCommandFamily = 0x10000;
 
-// Sends a record that is complete but for its header, the way that its route says.
+// Completes the record's header and sends the record the way that its route says.
 template <class Data>
 bool SendInstrEscape(SInstrEscapeRecord<Data>& record) {
     return SendPrivateEscape(kInstrEscapeCode, sizeof record, &record, record.route) &&
@@ -43,11 +44,11 @@ TESK_LAYOUT(SRegisterPair, 8, (offset, 0), (value, 4));
 // --- Whether a performance tool collects
 
 struct SCollectionState {
-    uint32_t processId; // asked
+    uint32_t processId; // the process that is asked about
     uint8_t reserved[4092];
     char16_t folder[1024]; // of the tool's files; not always terminated
     uint32_t isActive;
-    uint32_t isAllowed; // 1: in this process
+    uint32_t isAllowed; // 1: the tool may instrument this process
     uint32_t isReferenced;
     uint32_t reserved6156[3];
 };
@@ -70,7 +71,7 @@ struct SCounterConfiguration {
     static constexpr uint32_t kMaxPairs = 128;
 
     uint32_t metricsSet;
-    uint32_t generation; // of a set that the tool made itself; 0 for the others
+    uint32_t generation; // numbers the sets that the tool made itself; 0 for the others
     uint32_t pairCount;
     SRegisterPair pairs[kMaxPairs];
     uint32_t streamProgram[285]; // of the query processor
@@ -84,13 +85,13 @@ bool SendCounterConfiguration(const SCounterConfiguration& configuration);
 
 bool ReadCounterArchitecture(HANDLE device, uint32_t& architecture, uint32_t& variant);
 
-// Three words that only the driver and the tool understand, for one such word.
-// No caller reaches this.
+// Answers three words for the one passed. Only the kernel-mode driver and the tool know what they
+// mean. No caller reaches this.
 bool ReadCounterStatus(uint32_t question, std::array<uint32_t, 3>& answer);
 
 struct SCounterSampling {
     uint32_t first;
-    uint32_t second; // a multiple of 8, and at least that
+    uint32_t second; // a multiple of 8, and at least 8
     uint32_t third;
 };
 bool ReadCounterSampling(SCounterSampling& sampling); // No caller reaches this.
@@ -103,7 +104,7 @@ bool ReadInstrumentationMode(uint32_t& mode);
 struct SExecutionLimits {
     static constexpr uint32_t kMaxPairs = 64;
 
-    uint32_t state[28]; // the first two words ask: limit threads, limit cores
+    uint32_t state[28]; // the request sets the first two words: limit threads, limit cores
     uint32_t pairCount;
     SRegisterPair pairs[kMaxPairs];
     uint32_t reserved628[3];
@@ -111,7 +112,7 @@ struct SExecutionLimits {
 TESK_LAYOUT(SInstrEscapeRecord<SExecutionLimits>, 696, (data.state, 24), (data.pairCount, 136),
     (data.pairs, 140));
 
-// An answer with more pairs than the record has room for is a failure.
+// Fails when the answer has more pairs than the record has room for.
 bool ReadExecutionLimits(bool limitThreads, bool limitCores, SExecutionLimits& limits);
 
 // --- The one command of the metrics interface that the kernel-mode driver answers for us.

@@ -28,7 +28,7 @@ void InstrPrint(uint32_t level, const char* format, ...) {
     if (!DebugFilterPass(level, 0))
         return;
     char text[512];
-    // The heading is text: a "%" in the name of an executable is no conversion.
+    // The heading is added as text, not as a format: the name of an executable may contain a "%".
     std::snprintf(text, sizeof text, "INSTR::%s: ", instrumentationName.load());
     const size_t headingLength = std::strlen(text);
     va_list arguments;

@@ -10,8 +10,8 @@ struct SInstrFilterChannel {
     uint32_t isEnabled;
     uint32_t mask;
 
-    // The level may not be above the mask's, and where the mask names categories of either kind,
-    // the message must belong to one of them.
+    // A message passes when its level of detail is not above the mask's. Where the mask names
+    // categories of either kind, the message must also belong to one of them.
     constexpr bool Passes(uint32_t level) const {
         constexpr uint32_t kDetail = 0xF;
         constexpr uint32_t kCategories[] = {0x000F0000, 0xF0000000};
@@ -24,7 +24,7 @@ struct SInstrFilterChannel {
     }
 };
 
-// False for a channel that doesn't exist.
+// Whether the channel lets a message of this level pass; false for a channel that doesn't exist.
 bool DebugFilterPass(uint32_t level, uint32_t channel);
 
 // What messages are headed with. The text is kept by address, not copied.

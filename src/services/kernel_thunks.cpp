@@ -37,7 +37,7 @@ bool ResolveThunks() {
     return true;
 }
 
-// 0 when the display gives none.
+// Answers 0 when the display has no kernel adapter.
 D3DKMT_HANDLE OpenAdapterOf(const char* displayName) {
     const HDC context = CreateDCA(displayName, nullptr, nullptr, nullptr);
     if (!context)

@@ -8,15 +8,16 @@
 #include "platform/errors.h"
 #include "platform/record_layout.h"
 
-// Opens the kernel adapter unless there is one. Without a primary display there is none, and every
-// escape that needs it fails. Not for two threads at a time; it stays open as long as the process.
+// Opens the kernel adapter unless that is done already. Without a primary display there is none,
+// and every escape that needs it fails. Two threads must not call this at the same time. The
+// adapter stays open as long as the process.
 void KmtOpenPrimaryAdapter();
 bool HasKernelAdapter();
 
-// Success too when none was open.
+// Succeeds, too, when no adapter was open.
 NTSTATUS KmtCloseAdapter(); // No caller reaches this.
 
-// Which way an escape takes. With device, adapter and callback, it goes through the runtime; else
+// Which way an escape takes: through the runtime when device, adapter and callback are given, else
 // through the kernel adapter. Records of the instrumentation end in such a route.
 struct SEscapeRoute {
     enum : uint32_t { HardwareAccess = D3DDDI_ESCAPEFLAGS::HardwareAccess };

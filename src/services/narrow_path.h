@@ -5,5 +5,5 @@
 // The first backslash; null when there is none.
 const char* FindBackslash(const char* path);
 
-// What stands behind the last backslash, which may be all.
+// The part of the path behind its last backslash; the whole path when it has none.
 const char* GetFileName(const char* path);

@@ -19,7 +19,7 @@ protected:
     virtual bool Open(const void* data, uint32_t size) = 0;
     virtual void Flush() = 0;
 
-    // Nobody owns a file through this.
+    // Protected, since nobody owns a file through this interface.
     ~OsFile() = default;
 };
 
@@ -42,7 +42,7 @@ protected:
     bool Open(const void* data, uint32_t size) override;
     void Flush() override {}
 
-    // With room for what Open was given; emptied by Flush.
+    // A buffer with room for what Open was given. Flush empties it.
     uint8_t* buffer_ = nullptr;
     uint32_t fillCount_ = 0;
     bool isOpen_ = false;

@@ -4,8 +4,8 @@
 
 #include "platform/modules.h"
 
-// The function has no import library. It is looked for once: that may wait for a library that is
-// being loaded, and whoever asks may have a lock.
+// The function that tells has no import library, so it is looked up by name, and only once: looking
+// it up may wait for a library that is being loaded, and whoever asks may hold a lock.
 bool IsProcessEnding() {
     static constinit std::atomic<FARPROC> function = nullptr;
     FARPROC known = function.load(std::memory_order_relaxed);

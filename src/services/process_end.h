@@ -2,6 +2,6 @@
 // are; then libraries clean up on that one, and some only then give the driver's objects back.
 #pragma once
 
-// True once the other threads are gone. Whoever waited for one of them would wait for ever, and
-// what one was working on may be in any state: leave it alone, the system takes all back.
+// True once the other threads are gone. Whoever waited for one of them would wait for ever. What
+// such a thread was working on may be in any state: leave it alone, the system takes all back.
 bool IsProcessEnding();

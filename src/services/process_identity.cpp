@@ -57,8 +57,7 @@ bool IsInstrAllowed() {
     return identity.isAllowed;
 }
 
-// The end of the path alone would count other programs in: theirs don't load the compositor's
-// libraries.
+// Other programs may have a path with the same end, but they don't load the compositor's libraries.
 bool IsDesktopCompositor() {
     char buffer[kPathCapacity];
     std::string_view path = ReadExecutablePath(buffer);

@@ -9,8 +9,9 @@ namespace {
 
 constexpr uint64_t kLargestBlock = UINT32_MAX;
 
-// Kept, since asking for it costs as much as a small allocation. Found on first use: other static
-// objects may need memory before this file's would exist.
+// The process heap. The handle is kept, since asking for it costs as much as a small allocation,
+// and it is asked for on first use: other static objects may need memory before this file's would
+// exist.
 constinit std::atomic<HANDLE> heap = nullptr;
 
 HANDLE GetHeap() {

@@ -28,11 +28,11 @@ public:
     HKEY Get() const { return key_; }
     LSTATUS GetOpenStatus() const { return status_; }
 
-    // Whatever its type; a shorter value leaves the rest of the bytes as they are, and a failure
-    // all.
+    // Reads a value of any type. One that is shorter than the variable leaves its other bytes as
+    // they are; a failure leaves all of them.
     template <class Value>
     LSTATUS Query(const char* name, Value& value, DWORD* type = nullptr) const {
-        // What a value that is too long leaves here is anyone's guess.
+        // RegQueryValueExA may write anything here when the registry's value is too long.
         BYTE bytes[sizeof value];
         DWORD size = sizeof bytes;
         const LSTATUS status = RegQueryValueExA(key_, name, nullptr, type, bytes, &size);

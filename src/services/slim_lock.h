@@ -1,8 +1,8 @@
 // The mutex of the driver, for std::lock_guard.
 //
-// std::mutex would bring a thread library into the process, and that an exception handler that the
-// application never asked for. This one is the system's: ready before anything runs, and nothing is
-// left to do when the library goes.
+// std::mutex would bring a thread library into the process, and with it an exception handler that
+// the application never asked for. This mutex is the system's own: it is ready before any code
+// runs, and nothing is left to do when the library is unloaded.
 #pragma once
 
 #include <mutex>
@@ -28,7 +28,8 @@ private:
     void WaitOrTakeOver() noexcept;
 
     SRWLOCK lock_{};
-    // A thread that ended with the process had it. The one that is left needs no lock, and must not
-    // open this one: that would wake those who waited, and they are gone, too.
+    // The lock was held by a thread that ended with the process. The one thread that is left needs
+    // no lock, and must not open this one: that would wake the threads that waited, and they are
+    // gone, too.
     bool isOrphaned_ = false;
 };

@@ -5,11 +5,12 @@
 
 #include "services/performance_counter.h"
 
-// The system resets a GPU that has not answered for two seconds. After this time it is lost.
+// How long to wait for the GPU before it counts as lost. The system resets a GPU that has not
+// answered for two seconds.
 inline constexpr uint32_t kLongestGpuWaitMilliseconds = 5000;
 
-// Begins when it is made, and goes by the clock: Sleep(1) may last 16 milliseconds, so whoever
-// counts his sleeps waits as much longer.
+// The time begins when the object is made, and is taken from the clock: Sleep(1) may last 16
+// milliseconds, so counting sleeps would make the wait many times longer.
 class CTimeLimit {
 public:
     explicit CTimeLimit(uint32_t milliseconds)

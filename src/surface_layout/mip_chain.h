@@ -11,8 +11,8 @@
 
 namespace Sarq {
 
-// Level 1 lies below level 0, level 2 to the right of level 1, each further one below the one
-// before it. All in elements.
+// Where the levels of one slice lie: level 1 below level 0, level 2 to the right of level 1, each
+// further one below the one before it. All sizes are in elements (see SMipLevel).
 struct SMipChain {
     uint64_t columns;
     uint64_t rows;
@@ -21,11 +21,11 @@ struct SMipChain {
     SMipLevel base;
 };
 
-// `samples` are those that lie beside each other.
+// `samples` is the number of a pixel's samples that lie beside each other.
 SMipChain MeasureMipChain(const SarqTexInfo& tex, uint32_t samples);
 
-// Slices lie below each other at equal distances: all array elements, of each all faces, of each
-// all samples that lie apart.
+// The slices of a surface, which lie below each other at equal distances: for each array element
+// its faces, for each face those samples that don't lie beside each other.
 struct SSlices {
     uint64_t elementsAndFaces;
     uint64_t samplesApart;
@@ -34,8 +34,8 @@ struct SSlices {
 
 uint64_t CountElementsAndFaces(const SarqTexInfo& tex);
 
-// The distance that leaves room for a whole chain, as the GPU computes it: the two largest levels
-// and `smallLevels` of the least height.
+// The distance between two slices that leaves room for a whole chain, as the GPU computes it: the
+// two largest levels and `smallLevels` of the least height.
 uint64_t GetChainDistance(const SarqTexInfo& tex, uint32_t samples, uint32_t smallLevels);
 
 // Chooses the tiling, computes pitch and size and writes the offset table.

@@ -6,13 +6,13 @@
 #include "surface_layout/restrictions.h"
 #include "surface_layout/texture_layout.h"
 
-// Generation 5 and those before it.
+// The 2D layout of the generations before 6.
 SarqStatus SarqTexFill2D(SarqTexInfo& tex, const SarqRestrictions& restrictions);
 SarqStatus SarqVorn6TexFill2D(SarqTexInfo& tex, const SarqRestrictions& restrictions);
 SarqStatus SarqVorn7TexFill2D(SarqTexInfo& tex, const SarqRestrictions& restrictions);
 
 SarqStatus SarqVorn4TexFillCube(SarqTexInfo& tex, const SarqRestrictions& restrictions);
-// Here a cube map is an array of six elements, laid out by the platform's 2D layout.
+// A cube map as an array of six elements, laid out by the platform's 2D layout.
 SarqStatus SarqVorn5_75_TexFillCube(SarqTexInfo& tex, const SarqRestrictions& restrictions);
 
 SarqStatus SarqTexFill3D(SarqTexInfo& tex, const SarqRestrictions& restrictions);

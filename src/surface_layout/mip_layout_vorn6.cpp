@@ -31,7 +31,8 @@ SarqStatus Fill2D(SarqTexInfo& tex, uint32_t samplesBeside, bool baseLevelOnly,
     return status;
 }
 
-// Such slices lie close together; with further levels each needs room for its chain.
+// Whether the surface is a separate stencil with a single level. Its slices lie close together;
+// with further levels each slice needs room for its chain.
 bool HoldsOnlyBaseStencil(const SarqTexInfo& tex) {
     return (tex.flags.usage & SarqUsage::kSeparateStencil) && !tex.maxLod;
 }

@@ -8,14 +8,15 @@
 
 namespace Sarq {
 
-// In elements: pixels, or blocks for block-compressed formats. Separate stencil lies in tiles of
-// its own kind, which the GPU is told to be Y tiles of twice the width and half the height.
+// The size of a level in elements: pixels, or blocks for block-compressed formats. Separate stencil
+// lies in tiles of its own kind, which the GPU is told to be Y tiles of twice the width and half
+// the height.
 struct SMipLevel {
     uint64_t columns;
     uint64_t rows;
 };
 
-// `samples` are those that lie beside each other.
+// `samples` is the number of a pixel's samples that lie beside each other.
 SMipLevel MeasureLevel(const SarqTexInfo& tex, uint32_t level, uint32_t samples);
 
 uint64_t GetRowBytes(const SarqTexInfo& tex, uint64_t columns);

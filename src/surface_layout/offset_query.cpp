@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kFirstWithTileOffsets = 3; // generation code
 
-// The pitch and array spacing that one side sees.
+// The pitch and array spacing as either the processor or the GPU sees them.
 struct SView {
     uint64_t pitch;
     uint64_t arraySpacing;

@@ -11,8 +11,9 @@ inline constexpr uint32_t kRender = 1u << 0;
 inline constexpr uint32_t kLock = 1u << 1;
 } // namespace SarqOffsetFlags
 
-// Only what the kind of the surface knows is looked at: a plane of planar formats, a slice of
-// volumes, a face of cube maps.
+// Which part of a surface is asked for, and where it lies. Of the first fields only those count
+// that the kind of the surface knows: a plane for planar formats, a slice for volumes, a face for
+// cube maps.
 struct SarqOffsetRequest {
     uint32_t flags;
     uint32_t arrayIndex; // of cube maps: which cube

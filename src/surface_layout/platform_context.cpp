@@ -13,7 +13,7 @@ constexpr SarqGlobalContext MakePlatformWithoutFormats() {
 }
 
 constinit SarqGlobalContext globalContext = MakePlatformWithoutFormats();
-// While it is set up. Who has opened an adapter reads it without.
+// Held while the platform is set up. Whoever has opened an adapter reads the platform without it.
 constinit CSlimLock setUpMutex;
 
 SarqTexFill Choose2DFill(uint32_t generation) {

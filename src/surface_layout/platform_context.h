@@ -97,7 +97,7 @@ uint32_t SarqCreateGlobalContext(const Dovr3D::SPlatformDescriptor& platform,
 // Nothing to give back: the context is static.
 inline void SarqDestroyGlobalContext() {}
 
-// Before the set-up, a platform that has no formats and allows no surface.
+// Before the set-up this answers a platform that has no formats and allows no surface.
 const SarqGlobalContext& SarqGetGlobalContext();
 
 // Fills restrictions, alignments, tiles, the largest LOD and the formats from the descriptor and
@@ -105,5 +105,5 @@ const SarqGlobalContext& SarqGetGlobalContext();
 void SarqPlatformInit(SarqGlobalContext& context);
 SarqFormatTable SarqMakeFormatTable(uint32_t generation);
 
-// 0 for what is no format.
+// Answers 0 when there is no such format.
 uint32_t SarqGetFormatBitsPerPixel(uint32_t format);

@@ -96,7 +96,8 @@ inline constexpr uint32_t kYuy2 = 35;
 constexpr bool IsIn(uint32_t format, uint32_t first, uint32_t last) {
     return format - first <= last - first;
 }
-// Blocks of 4 rows; 4 pixels wide, those of the last format 8.
+// The last of the block-compressed formats. Its blocks are 8 pixels wide and 4 high, those of the
+// others 4 by 4.
 inline constexpr uint32_t kWideBlocks = 18;
 constexpr bool IsBlockCompressed(uint32_t format) {
     return IsIn(format, 9, kWideBlocks);

@@ -13,7 +13,7 @@
 #include "surface_layout/texture_layout.h"
 #include "surface_layout/validation.h"
 
-// As the kernel-mode driver and other processes read it.
+// The layout in which the kernel-mode driver and other processes read the record.
 TESK_LAYOUT(SarqResInfo, 928, (clientKind, 0), (tex.type, 4), (tex.format, 8),
     (tex.bitsPerPixel, 12), (tex.flags.placement, 16), (tex.flags.usage, 20),
     (tex.flags.alignmentRequests, 24), (tex.baseWidth, 28), (tex.baseHeight, 32), (tex.depth, 36),

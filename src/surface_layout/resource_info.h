@@ -155,8 +155,8 @@ SarqResInfo* SarqResCreate(const SarqResCreateParams* params);
 SarqResInfo* SarqResCopy(const SarqResInfo* info);
 void SarqResFree(SarqResInfo* info);
 
-// For a record that comes back from the kernel-mode driver, which lays out what it allocates. If it
-// left the record as it was, the layout is made here; a record with a layout stays as it is. False
+// Makes sure that a record which comes back from the kernel-mode driver has a layout. That driver
+// lays out what it allocates; when it left the record as it was, the layout is made here. False
 // when the platform cannot hold the resource; the record is then unchanged.
 bool SarqResEnsureLayout(SarqResInfo* info);
 

@@ -78,7 +78,7 @@ inline SarqTileType SarqResGetTileType(const SarqResInfo* info) {
                                                              : SarqTileType::Linear;
 }
 
-// What the runtime gave when the resource was made.
+// The format that the runtime gave when the resource was made.
 inline uint32_t SarqResGetMsFormat(const SarqResInfo* info) {
     return info->tex.runtimeFormat;
 }

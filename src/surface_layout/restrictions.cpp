@@ -49,7 +49,8 @@ struct SUsageRecord {
     uint8_t record;
 };
 
-// In the order in which they are merged: the first one gives the maximum pitch and array size.
+// The restriction record of each use, in the order in which they are merged: the first one gives
+// the maximum pitch and array size.
 constexpr SUsageRecord kRecordsOfUsage[] = {
     {SarqUsage::kDepth, Record::kDepth},
     {SarqUsage::kVertexBuffer, Record::kVertexBuffer},

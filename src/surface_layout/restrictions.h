@@ -59,10 +59,12 @@ inline constexpr uint8_t kCount = 25;
 // An empty record allows nothing; merging into it takes over the other one.
 void SarqMarkRestrictionsEmpty(SarqRestrictions& restrictions);
 bool SarqAreRestrictionsEmpty(const SarqRestrictions& restrictions);
-// Keeps what satisfies both; the maximum pitch and array size stay those of the first.
+// Leaves in `merged` what satisfies both records; its maximum pitch and array size stay as they
+// are.
 void SarqMergeRestrictions(SarqRestrictions& merged, const SarqRestrictions& other);
 
-// Both write into a record of zeros. A resource without type and use leaves it so.
+// SarqResGetRestrictions and SarqTexGetRestrictions write into a record of zeros. For a resource
+// without type and use it stays so.
 void SarqResGetRestrictions(const SarqResInfo* info, SarqRestrictions* restrictions);
 // For a description about to be laid out: rules that look at the width don't apply.
 void SarqTexGetRestrictions(const SarqTexInfo& tex, SarqRestrictions& restrictions);

@@ -84,7 +84,8 @@ SarqStatus Fill(ELayout layout, SarqTexInfo& tex, SarqRestrictions& restrictions
     return SarqStatus::NotPossible;
 }
 
-// Of plain pixels. Some adapters want two rows in place of the platform's four.
+// The alignment of formats made of plain pixels. Some adapters want two rows in place of the
+// platform's four.
 uint32_t GetPlainVerticalAlignment(const SarqTexInfo& tex) {
     const SarqGlobalContext& context = SarqGetGlobalContext();
     const bool has96Bits = tex.bitsPerPixel == 96;
@@ -178,7 +179,7 @@ SarqStatus PlaceStereoFrames(SarqTexInfo& tex, uint64_t& rows) {
 } // namespace
 
 SarqStatus SarqTexAlloc(SarqTexInfo& tex) {
-    // The offset tables hold no more levels.
+    // The offset tables have no room for more levels.
     if (tex.maxLod > SarqGetGlobalContext().largestLod)
         return SarqStatus::TooLarge;
     const ELayout layout = GetLayout(tex);
@@ -193,7 +194,8 @@ SarqStatus SarqTexAlloc(SarqTexInfo& tex) {
 }
 
 void SarqTexSetAlignment(SarqTexInfo& tex) {
-    // One alone can only come from outside, and the layouts divide by both.
+    // A description with only one of the two can only come from outside. It gets both anew, for the
+    // layouts divide by them.
     if (tex.horizontalAlignment && tex.verticalAlignment)
         return;
     const SarqMipAlignment alignment = ChooseAlignment(tex);

@@ -4,8 +4,8 @@
 #include "surface_layout/resource_info.h"
 
 bool SarqResValidateParams(const SarqResInfo* info);
-// The same without the question whether the platform can present the format: the clients also mark
-// surfaces so whose format only they know.
+// Like SarqResValidateParams, but doesn't ask whether the platform can present the format: clients
+// also mark surfaces as presentable whose format only they know.
 bool SarqResIsPossible(const SarqResInfo* info);
 
 // True too for a surface that is never presented.

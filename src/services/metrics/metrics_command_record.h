@@ -82,7 +82,7 @@ public:
         Copy(index, &object, sizeof object);
     }
 
-    // In a field of its own, zeroed behind the text.
+    // Writes the path into a field of kPathLength characters, zeroed behind the text.
     void WritePath(uint32_t index, std::u16string_view path) {
         char16_t field[kPathLength] = {};
         path.copy(field, kPathLength - 1);

@@ -30,9 +30,9 @@ struct SMetricsRequest {
     bool isPrivileged; // may sample the counters
 };
 
-// Whether the command can be carried out now, and its buffers have the sizes that it wants. For who
-// holds the metrics mutex.
+// Whether the command can be carried out now, and its buffers have the sizes that it wants. The
+// caller must hold the metrics mutex.
 EMetricsStatus ValidateMetricsCommand(const SMetricsRequest& request);
 
-// Validates and carries out. Answers -1 for what can't be asked at all, else 1.
+// Validates a command and carries it out. Answers -1 for what can't be asked at all, else 1.
 int32_t RunMetricsCommand(const SMetricsRequest& request);

@@ -80,7 +80,8 @@ inline constexpr uint32_t kMetricsOverrideCount = 9;
 inline constexpr uint32_t kOverrideOn = 0x1;
 inline constexpr uint32_t kOverrideChanged = 0x10000000;
 
-// Those of the target process alone take effect through the words of their own.
+// Whether the override holds for the target process alone. The tool's requests for such overrides
+// stand in targetOverrides, those for the others in overrideRequests.
 bool IsOverridePerProcess(EMetricsOverride override);
 
 // --- Configuration: "GfxMetrics.cfg"

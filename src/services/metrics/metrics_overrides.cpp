@@ -9,7 +9,7 @@
 
 namespace {
 
-// Bits of SOverrideRegisters::flags. Those of the other overrides are their numbers.
+// Bits of SOverrideRegisters::flags. Each of the other overrides has the bit of its own number.
 constexpr uint32_t kThreadsFlag = 1u << 8;
 constexpr uint32_t kCoresFlag = 1u << 7;
 
@@ -33,7 +33,8 @@ constexpr SRegisterPair kWindower3Clear[] = {{kPipelineMode, 0x100000}, {0x6C00,
 constexpr SRegisterPair kWindowerSet[] = {{kPipelineMode, 0x100010}, {0x7400, 0x2000000}};
 constexpr SRegisterPair kWindowerClear[] = {{kPipelineMode, 0x100000}, {0x7400, 0}};
 
-// Empty for what takes more than registers of its own.
+// The registers that set and clear an override. Empty for an override that takes more than
+// registers of its own.
 SOverridePairs GetPairs(EMetricsOverride override, uint32_t architecture) {
     switch (override) {
     case EMetricsOverride::NullHardware:

@@ -26,7 +26,7 @@ public:
             running.startTime = ReadPerformanceCounter();
     }
 
-    // Whatever the nesting was.
+    // Starts the timer anew, however often it was started before.
     void RestartTimer(EMetricsTimer timer) {
         GetTimer(timer).depth = 0;
         StartTimer(timer);

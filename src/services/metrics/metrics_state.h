@@ -23,7 +23,7 @@ enum class ESamplingState : uint32_t {
 
 // A set of counter registers that the tool made itself.
 struct SCustomCounters {
-    // The list that carries them has an entry of its own before them.
+    // One less than a configuration holds: its list has an entry of its own before these.
     static constexpr uint32_t kMaxPairs = SCounterConfiguration::kMaxPairs - 1;
 
     uint32_t generation = 0; // tells the sets apart; 0 once nobody counts on one
@@ -31,7 +31,7 @@ struct SCustomCounters {
     SRegisterPair pairs[kMaxPairs] = {};
 };
 
-// What the tool stores here and reads back.
+// Settings that the tool stores in this process and reads back.
 struct SMetricsSettings {
     static constexpr uint32_t kRegisterCount = 24;
     static constexpr uint32_t kRegistersAtOnce = 4; // in the second table
@@ -83,7 +83,7 @@ struct SMetricsState {
     }
 
     void SetFolder(std::u16string_view path);
-    // Those of the tool's files; not whole when they are too long.
+    // The paths of the tool's files. A path that is too long is cut, and not whole.
     MetricsPath GetConfigurationPath() const;
     MetricsPath GetDataPath() const;
     MetricsPath GetStatisticsPath() const;
@@ -112,6 +112,6 @@ struct SMetricsState {
 extern CSlimLock metricsMutex;
 extern SMetricsState metricsState;
 
-// Puts the state back to what the process starts with. Whoever needs it first does that by itself,
-// so nothing runs while the library loads.
+// Puts the state back to what the process starts with. The first function that needs the state does
+// that by itself, so nothing runs while the library loads.
 void MetricsInitialize();
