@@ -48,7 +48,7 @@ enum class EOpcodeProperty : uint16_t {
 
 struct SOpcodeInfo {
     uint8_t destinationCount;
-    uint8_t sourceCount; // 0 if the instruction says itself, EOpcodeProperty::SourceCount
+    uint8_t sourceCount; // 0 with EOpcodeProperty::SourceCount
     ESourceDataType sourceType;
     uint8_t minimumLevel; // lowest level of a shader that may use the opcode
     uint16_t properties;

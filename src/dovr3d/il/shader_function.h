@@ -59,8 +59,7 @@ public:
         uint32_t callHeight = 0;     // how deep the calls below this function go
         uint32_t bodyCallHeight = 0; // the same without the calls of interface bodies
         uint32_t cycleDistance = 0;  // calls from here back to the start of the cycle
-        uint32_t activeDepth =
-            0; // the depth of calls while the walk is below this function, else 0
+        uint32_t activeDepth = 0;    // depth of calls while the walk is below here, else 0
         uint32_t callSiteCount = 0;
     };
     SCallGraph& GetCallGraph() { return callGraph_; }
