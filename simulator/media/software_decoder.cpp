@@ -15,7 +15,7 @@ extern "C" {
 namespace sim {
 namespace {
 
-// Damaged macroblocks are only told of in its log.
+// The decoder reports damaged macroblocks only in its log.
 thread_local bool hasLoggedError = false;
 
 void NoteError(void*, int level, const char*, va_list) {
@@ -73,9 +73,9 @@ struct CSoftwareDecoder::SImplementation {
     AVPacket* packet = av_packet_alloc();
     AVFrame* shown = av_frame_alloc();
     SPicturePlanes newest;
-    bool hasFrame = false; // since the packet came
+    bool hasFrame = false; // whether the last packet has begun a frame
     Prepare prepare;
-    std::exception_ptr refusal; // by `prepare`: nothing may be thrown through the decoder
+    std::exception_ptr refusal; // what `prepare` threw: nothing may be thrown through the decoder
 };
 
 CSoftwareDecoder::CSoftwareDecoder(
@@ -118,7 +118,7 @@ SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data, const Pre
     std::ranges::copy(data, self.packet->data);
     hasFailed_ = avcodec_send_packet(self.context, self.packet) < 0;
     av_packet_unref(self.packet);
-    // What it shows, and when, is of no interest, but it has to be taken.
+    // Nobody needs the frames that the decoder wants to show, but they have to be taken from it.
     while (true) {
         const int result = avcodec_receive_frame(self.context, self.shown);
         if (result < 0) {

@@ -1,7 +1,7 @@
-// A decoder of somebody else's, which makes the pixels: libavcodec on one thread. It is given
-// elementary streams a picture at a time, and shows where in its memory it keeps each picture.
-// There a picture may be replaced by what lies in the simulated memory, so that later ones refer to
-// that.
+// Makes the pixels of decoded pictures with somebody else's decoder: libavcodec on one thread. That
+// is given elementary streams a picture at a time, and shows where in its memory it keeps each
+// picture. There a picture may be replaced by what lies in the simulated memory, so that later
+// pictures refer to that.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ namespace sim {
 // Wmv3 is VC-1 without the advanced profile.
 enum class ESoftwareCodec { Mpeg2, Vc1, Wmv3, Avc, Jpeg };
 
-// Of a picture with one or three planes, the first of which is luma.
+// The planes of a picture: one or three, of which the first is luma.
 struct SPicturePlanes {
     struct SPlane {
         uint8_t* pixels = nullptr;
@@ -44,9 +44,9 @@ public:
     SPicturePlanes Decode(std::span<const uint8_t> data, const Prepare& prepare = {});
     // Forgets all pictures: what comes next is another stream. That is much cheaper than a new one.
     void Restart();
-    // Whether it complained about the last picture.
+    // Whether the decoder complained about the last picture.
     bool HasFailed() const { return hasFailed_; }
-    // The same, or that its log tells of an error.
+    // Whether it complained about the last picture or wrote an error into its log.
     bool HasFoundDamage() const { return hasFailed_ || hasFoundDamage_; }
 
 private:

@@ -1,5 +1,5 @@
-// An open adapter, as the runtime holds it. Of the driver it knows `OpenAdapter` and the tables
-// that this answers.
+// An open adapter, as the runtime holds it. All that it knows of the driver is `OpenAdapter` and
+// the function tables that this answers.
 #pragma once
 
 #include <stdexcept>

@@ -15,7 +15,7 @@ namespace sim {
 
 class CAllocation {
 public:
-    // With `systemMemory` the bytes are the caller's.
+    // With `systemMemory` the allocation uses the caller's bytes and owns none.
     CAllocation(const SAllocationRecord& record, uint32_t address, void* systemMemory);
 
     const SAllocationRecord& Record() const { return record_; }
@@ -23,22 +23,24 @@ public:
     std::span<uint8_t> Bytes() const { return bytes_; }
 
     void* Lock(bool throughAperture);
-    // Answers false when it was not locked.
+    // Answers false when the allocation was not locked.
     bool Unlock();
     bool IsLocked() const { return locks_ > 0; }
     bool IsLockedThroughAperture() const { return locks_ > 0 && throughAperture_; }
 
-    // Around whatever else reads and writes the bytes while the aperture is open.
+    // Called before and after anything else reads or writes the bytes while the allocation may be
+    // locked through the aperture: what the driver wrote there is taken over, and what is new is
+    // shown.
     void TakeFromAperture() { CopyAperture(false); }
     void ShowInAperture() { CopyAperture(true); }
 
-    HANDLE resource = nullptr;     // the runtime's, when it was made for one
-    D3DKMT_HANDLE firstHandle = 0; // of all that discarding locks made of one allocation
-    // The last batch of each GPU context that uses it, and the last that writes it.
+    HANDLE resource = nullptr;     // the runtime's resource that it was made for, or null
+    D3DKMT_HANDLE firstHandle = 0; // shared by all copies that discarding locks have made
+    // For each GPU context, the last batch that uses the allocation, and the last that writes it.
     std::map<const void*, uint64_t> lastUses;
     std::map<const void*, uint64_t> lastWrites;
-    uint64_t replacedBefore = 0; // a batch; 0 while it is the one in use
-    uint64_t replacedAtCall = 0; // the last that the runtime had queued then
+    uint64_t replacedBefore = 0; // the next batch when it was replaced; 0 while it is in use
+    uint64_t replacedAtCall = 0; // how many calls the runtime had queued then
     uint32_t priority = 0;
     bool isPrimary = false;
 

@@ -15,7 +15,8 @@ inline constexpr std::string_view kWindowsFolder = R"(C:\Windows)";
 // current folder too. Answers an error code; nothing needs to exist.
 DWORD FindHostPath(std::u16string_view path, std::filesystem::path& hostPath);
 
-// The entry of that name, in whatever case it is spelled on the host; nothing needs to exist.
+// Finds the entry with that name, in whatever case it is spelled on the host; nothing needs to
+// exist.
 std::filesystem::path FindEntry(const std::filesystem::path& folder, std::u16string_view name);
 
 } // namespace sim

@@ -1,4 +1,4 @@
-// Inside the host: what each of its parts does for a clean machine.
+// Inside the host: what each part of the machine does to make it a clean one.
 #pragma once
 
 #include <vector>

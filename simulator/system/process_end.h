@@ -6,7 +6,7 @@
 
 namespace sim {
 
-// Tells processes apart: those threads whose process has ended do nothing more.
+// Tells processes apart: threads whose process has ended do nothing more.
 DWORD ProcessNumber();
 
 // A call of the driver on a thread of the system. It may only be made while this is true; the
@@ -23,10 +23,10 @@ private:
     const bool mayRun_;
 };
 
-// What "ntdll.dll" exports.
+// The function that "ntdll.dll" exports under this name.
 BYTE RtlDllShutdownInProgress();
 
-// Stops the test when it happens at the end of a process; a real one would hang for ever.
+// Ends the test if the process is ending: a real process would hang for ever in such a wait.
 void NoteWaitForThread(const char* function);
 
 // Begins another process if this one has ended.

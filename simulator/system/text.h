@@ -1,4 +1,4 @@
-// Inside the host: text as names are made of it.
+// Inside the host: converts and compares names.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 namespace sim {
 
-// From the system's code page.
+// Converts text from the system's code page.
 std::u16string WideText(std::string_view text);
 
 template <class Character>

@@ -10,7 +10,7 @@ namespace V6HDL {
 // The first bytes of every batch.
 struct BatchHeader : Record<4> {
     static constexpr uint32_t kHeader = 0x00020000 | kDriverBuildNumber;
-    // The end of the buffer that is kept for binding tables and surface states.
+    // The size of the area at the buffer's end that is kept for binding tables and surface states.
     static constexpr Field<> kReservedKiB{1, 9, 0};
     static constexpr Flag kComputeMode{2, 2};
     static constexpr Field<> kContextKind{3, 12, 0};
@@ -28,7 +28,7 @@ struct AddressRecord : Record<3> {
     static constexpr Field<> kAllocation{1, 15, 0};
     static constexpr Word<> kOffset{2};
 
-    // The first word tells which command it belongs to.
+    // The first word of the record that belongs to the command with this header.
     static constexpr uint32_t MarkerOf(uint32_t commandHeader) {
         const bool isPipelineCommand = commandHeader >> 29 == 3;
         return 0x80000001 | (commandHeader & (isPipelineCommand ? 0x7FFF0000 : 0x7F800000));

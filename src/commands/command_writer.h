@@ -28,13 +28,13 @@ public:
             std::memcpy(place, bytes, size);
         return fits_;
     }
-    // Idle commands, or a payload's padding.
+    // Zeros serve as idle commands and as padding of a payload.
     bool WriteZeros(size_t size) {
         if (uint8_t* place = Skip(size); place && size)
             std::memset(place, 0, size);
         return fits_;
     }
-    // Steps over bytes and answers where they begin, or null.
+    // Leaves bytes for the caller to fill. Answers where they begin, or null if they don't fit.
     uint8_t* Skip(size_t size) {
         fits_ = fits_ && size <= buffer_.size() - offset_;
         if (!fits_)
@@ -44,12 +44,12 @@ public:
     }
 
     bool Fits() const { return fits_; }
-    // From the start of the buffer, as patch entries count.
+    // The bytes written so far. Patch entries count from the start of the buffer, too.
     uint32_t GetOffset() const { return offset_; }
     uint32_t GetRemaining() const { return fits_ ? buffer_.size() - offset_ : 0; }
-    // Back to an offset that it had; a failure since then is forgotten.
+    // Goes back to an offset that GetOffset has answered. A failure since then is forgotten.
     void Rewind(uint32_t offset) { *this = CCommandWriter(buffer_, offset); }
-    // For a command that can't be written for another reason.
+    // Makes Fits answer false: the caller can't write a command, for a reason other than its size.
     void Fail() { fits_ = false; }
 
 protected:

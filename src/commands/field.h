@@ -26,12 +26,12 @@ struct Field {
     constexpr uint32_t Mask() const { return (~0u >> (31 - high)) & (~0u << low); }
 };
 
-// One bit.
+// A field of one bit.
 struct Flag : Field<bool> {
     constexpr Flag(uint32_t inWord, uint32_t bit) : Field<bool>{inWord, bit, bit} {}
 };
 
-// A whole word.
+// A field that fills its whole word.
 template <typename Value = uint32_t>
 struct Word : Field<Value> {
     constexpr explicit Word(uint32_t index) : Field<Value>{index, 31, 0} {}
@@ -46,7 +46,8 @@ struct Offset {
     constexpr uint32_t Mask() const { return Field<>{word, high, low}.Mask(); }
 };
 
-// So many words and nothing else; a record derives from it and adds only names and defaults.
+// So many words and nothing else. Commands and records derive from it and add only names and
+// defaults.
 template <size_t WordCount>
 struct Record {
     static constexpr uint32_t kWordCount = WordCount;

@@ -33,7 +33,7 @@ enum class EHardwareBlendFactor : uint32_t {
     InverseSecondAlpha,
 };
 
-// Of one render target; eight stand together.
+// How one render target blends; the states of eight targets stand together.
 struct BlendState : Record<2> {
     static constexpr uint32_t kAlignment = 64;
 
@@ -110,7 +110,7 @@ struct ClipViewport {
     constexpr bool operator==(const ClipViewport&) const = default;
 };
 
-// A position on the screen is that of the clipper times the scale plus the offset.
+// How the clipper's coordinates become positions on the screen: times the scale, plus the offset.
 struct SetupViewport {
     static constexpr uint32_t kAlignment = 32;
 
@@ -129,7 +129,7 @@ struct DepthRange {
     constexpr bool operator==(const DepthRange&) const = default;
 };
 
-// All edges are inclusive; nothing is drawn where they cross.
+// All edges are inclusive. Nothing is drawn if left is greater than right, or top than bottom.
 struct ScissorRectangle {
     static constexpr uint32_t kAlignment = 32;
 
@@ -151,8 +151,8 @@ enum class ESurfaceType : uint32_t {
     None = 7,
 };
 
-// The fields that every generation has in the same place; the others are each generation's own.
-// Drawing and video describe their surfaces alike.
+// The fields of a surface state that every generation has in the same place; each generation adds
+// its own. Drawing and video describe their surfaces alike.
 struct SurfaceState : Record<8> {
     static constexpr uint32_t kAlignment = 32;
 
@@ -181,9 +181,10 @@ static_assert(sizeof(EncodedSurface) == 48);
 enum class ESamplerFilter : uint32_t { Nearest, Linear, Anisotropic, Monochrome = 6 };
 enum class ESamplerAddressing : uint32_t { Wrap, Mirror, Clamp, Border = 4, MirrorOnce };
 
-// As with surface states, each generation has more fields.
+// The fields of a sampler that every generation has in the same place; each generation adds its
+// own.
 struct SamplerState : Record<4> {
-    // Who reads through it gets nothing.
+    // A kernel that reads through the sampler gets nothing.
     static constexpr Flag kIsOff{0, 31};
     static constexpr Field<> kBaseLevel{0, 26, 22};
     static constexpr Field<> kMipFilter{0, 21, 20};
@@ -194,7 +195,7 @@ struct SamplerState : Record<4> {
     static constexpr Field<> kColorKeyNumber{3, 24, 23};
     static constexpr Field<> kColorKeyMode{3, 22, 22};
     static constexpr Field<> kAnisotropy{3, 21, 19};
-    // Whether the address of a coordinate is rounded, for u, v and r.
+    // Whether the address is rounded before filtering, for each of the coordinates u, v and r.
     static constexpr Flag kRoundMagnified[] = {{3, 18}, {3, 16}, {3, 14}};
     static constexpr Flag kRoundMinified[] = {{3, 17}, {3, 15}, {3, 13}};
 };

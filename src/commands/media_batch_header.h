@@ -20,7 +20,7 @@ struct MediaWorkloadTag {
     uint8_t pictureCount = 0;
     uint8_t submissionCount = 0;
 
-    // What the 12 bits of the value mean is the family's business.
+    // Each family gives the 12 bits of the value a meaning of its own.
     void Set(EWorkload family, uint32_t value) {
         tag = static_cast<uint32_t>(family) << 12 | (value & 0xFFF);
     }
@@ -34,7 +34,7 @@ static_assert(sizeof(MediaWorkloadTag) == 4);
 
 struct MediaCommandBufferHeader : Record<4> {
     static constexpr uint32_t kHeader = 0x00010000 | kDriverBuildNumber;
-    // One product wants the size of the tail twice.
+    // The adapters of one product want the size of the tail twice.
     static constexpr Flag kRepeatsTail{0, 20};
     static constexpr Field<> kTailKiB{1, 9, 0};
     static constexpr Field<> kRepeatedTailKiB{1, 19, 10};

@@ -13,8 +13,8 @@ namespace V6HDL {
 using SelectMediaPipeline = Command<SelectPipeline::kHeader | 1, 1>;
 using SelectGroupPipeline = Command<SelectPipeline::kHeader | 2, 1>;
 
-// Every base counts, and only the objects' indirect data has a bound. Ten words behind a
-// HeapRecord, or twelve with patch entries.
+// The driver sets every base, but a bound only for the objects' indirect data. The command has ten
+// words where a HeapRecord stands before it, and twelve where patch entries name the addresses.
 template <size_t WordCount>
 struct SetMediaHeapBases : PipelineCommand<0x6101, WordCount> {
     static constexpr uint32_t kGeneralWord = 1;
@@ -30,28 +30,28 @@ struct SetMediaHeapBases : PipelineCommand<0x6101, WordCount> {
     }
 };
 
-// In an AddressRecord: the command writes there.
+// A flag of an AddressRecord: the command writes to that address.
 inline constexpr Flag kAddressIsWritten{1, 31};
 
 struct JumpToMediaBatch : JumpToBatch {
     static constexpr Flag kProcessAddress{0, 8};
-    // Until the kernel-mode driver has put the address there.
+    // Stands in the address word until the kernel-mode driver has put the address there.
     static constexpr Field<> kAllocation{1, 31, 20};
 
-    // The low byte is no length.
+    // Unlike in most commands, the low byte of the first word is no length.
     constexpr JumpToMediaBatch() { words[0] |= 0x680; }
 };
 
 struct SaveMediaRegister : MoveRegister<0x12400000> {
     using MoveRegister::MoveRegister;
-    // Before generation 6, which has no address records.
+    // Names the memory before generation 6, which has no address records.
     static constexpr Field<> kAllocation{1, 31, 19};
 };
 
-// WriteMemory of one word.
+// WriteMemory with a value of one word.
 struct WriteMemoryWord : Command<0x10400000, 4> {
     static constexpr Offset kAddress{2, 31, 2};
-    static constexpr Field<> kAllocation{2, 31, 2}; // where no record stands before it
+    static constexpr Field<> kAllocation{2, 31, 2}; // where no AddressRecord stands before it
     static constexpr Word<> kValue{3};
 };
 
@@ -86,11 +86,12 @@ struct ConfigureMediaFrontEnd : Vorn7::ConfigureComputeFrontEnd {
     static constexpr Field<> kMode{2, 1, 0};
     static constexpr Flag kGroupMode{2, 2};
     static constexpr Flag kBypassGateway{2, 6};
-    static constexpr Field<> kConstantSpace{4, 15, 0}; // in registers
+    static constexpr Field<> kConstantSpace{4, 15, 0}; // counted in registers
     static constexpr Field<> kScoreboardMask{5, 7, 0};
     static constexpr Flag kScoreboardDoesNotStall{5, 30};
     static constexpr Flag kScoreboard{5, 31};
-    // A byte for each of eight neighbours: x in the low half, y in the high, both signed.
+    // One byte for each of the eight neighbours that a thread may wait for: its distance along x in
+    // the low half, along y in the high one, both signed.
     static constexpr Word<> kFirstDeltas{6};
     static constexpr Word<> kLastDeltas{7};
 
@@ -118,7 +119,7 @@ struct FlushMediaState : Vorn7::FlushComputeState {
     static constexpr Flag kNoPreemption{1, 8};
 };
 
-// Starts one thread. Its inline data follows, and counts in the length.
+// Starts one thread. The thread's inline data follows the command and counts in its length.
 struct RunMediaObject : PipelineCommand<0x7100, 6> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<> kDescriptor{1, 5, 0};

@@ -27,7 +27,8 @@ enum class EPredicateLoad : uint32_t { Keep = 0, Load = 2, LoadInverted = 3 };
 enum class EPredicateCombination : uint32_t { Set, And, Or, ExclusiveOr };
 enum class EPredicateComparison : uint32_t { True, False, SourcesEqual, DeltasEqual };
 
-// The two values that are compared, of 64 bits each, and the outcome.
+// The registers with the two values of 64 bits that CombinePredicate compares, and the one with the
+// outcome.
 inline constexpr uint32_t kLeftPredicateRegister = 0x2400;
 inline constexpr uint32_t kRightPredicateRegister = 0x2408;
 inline constexpr uint32_t kPredicateRegister = 0x2418;
@@ -44,7 +45,7 @@ struct FilterTopology : Command<0x06800000, 1> {
     static constexpr Field<> kTopology{0, 5, 0};
 };
 
-// From generation 7 on; in units of 32 bytes.
+// Exists from generation 7 on. Start and length count units of 32 bytes.
 struct ClearUrbRange : Command<0x0C800000, 2> {
     static constexpr Field<> kLength{1, 28, 16};
     static constexpr Field<> kStart{1, 13, 0};
@@ -87,7 +88,7 @@ struct SaveCounterReport : Command<0x14000000, 3> {
     static constexpr Flag kGlobalAddress{1, 0};
 };
 
-// What a flush stores when it is done, as 64 bits.
+// What a flush stores as 64 bits when it is done.
 enum class EPostSync : uint32_t { None, Data, DepthCount, Timestamp };
 
 struct FlushAndWrite : PipelineCommand<0x7A00, 5> {

@@ -5,7 +5,7 @@
 
 namespace V6HDL {
 
-// Seven words on every generation; which is which says one of the two layouts below.
+// Seven words on every generation. What each of them holds is in the two layouts below.
 struct S3DPrimitive : Record<7> {};
 static_assert(sizeof(S3DPrimitive) == 28);
 
@@ -23,7 +23,7 @@ struct SPrimitiveLayout {
 
 namespace Vorn6 {
 
-// Six words, and an idle one.
+// The command has six words here, and the seventh is an idle one.
 inline constexpr SPrimitiveLayout kPrimitiveLayout{
     .header = HeaderWord(0x7B00 << 16, 6),
     .topology = {0, 14, 10},

@@ -8,7 +8,7 @@ namespace V6HDL {
 enum class EClipMode : uint32_t { Clip = 0, RejectAll = 3, AcceptAll = 4 };
 
 struct ConfigureClipper : PipelineCommand<0x7812, 4> {
-    // These three from generation 7 on.
+    // The winding, early culling and the cull mode are here from generation 7 on.
     static constexpr Field<> kFrontWinding{1, 20, 20};
     static constexpr Flag kEarlyCull{1, 18};
     static constexpr Field<> kCullMode{1, 17, 16};
@@ -23,7 +23,7 @@ struct ConfigureClipper : PipelineCommand<0x7812, 4> {
     static constexpr Field<EClipMode> kMode{2, 15, 13};
     static constexpr Flag kPretransformed{2, 9};
     static constexpr Flag kNonPerspectiveSets{2, 8};
-    // Both in eighths of a pixel.
+    // Both widths are in eighths of a pixel.
     static constexpr Field<> kLeastPointWidth{3, 27, 17};
     static constexpr Field<> kGreatestPointWidth{3, 16, 6};
     static constexpr Flag kFirstSliceOnly{3, 5};
@@ -35,8 +35,8 @@ struct ConfigureClipper : PipelineCommand<0x7812, 4> {
     }
 };
 
-// In the form of generation 7. Generation 6 sends the same words, and those of MapPixelInputs, in
-// one command.
+// The command as generation 7 has it. Generation 6 sends the same words, and those of
+// MapPixelInputs, in one command.
 struct ConfigureRasterizer : PipelineCommand<0x7813, 7> {
     // From generation 7 on.
     static constexpr Field<> kDepthFormat{1, 14, 12};
@@ -78,17 +78,17 @@ enum class EAttributeConstant : uint32_t { Zeros, Unfed, Ones, PrimitiveId };
 
 // Which output of the last vertex stage feeds which attribute of the pixel stage.
 struct MapPixelInputs : PipelineCommand<0x781F, 14> {
-    // Attributes past these take the output of their own number.
+    // Attributes with higher numbers take the output of their own number.
     static constexpr uint32_t kMappedAttributes = 16;
     static constexpr uint32_t kAllComponents = 0xF;
 
     static constexpr Field<> kAttributeCount{1, 27, 22};
     static constexpr Flag kRemap{1, 21};
     static constexpr Field<> kSpriteOrigin{1, 20, 20};
-    // Both in pairs of rows of 16 bytes.
+    // Length and offset count pairs of rows of 16 bytes.
     static constexpr Field<> kUrbReadLength{1, 15, 11};
     static constexpr Field<> kUrbReadOffset{1, 9, 4};
-    // One bit an attribute.
+    // Both words have one bit for each attribute.
     static constexpr Word<> kSpriteCoordinates{10};
     static constexpr Word<> kFlat{11};
 
@@ -101,11 +101,11 @@ struct MapPixelInputs : PipelineCommand<0x781F, 14> {
     static constexpr Field<EAttributeConstant> Constant(uint32_t attribute) {
         return InEntry<EAttributeConstant>(attribute, 10, 9);
     }
-    // The components that take the constant, x lowest.
+    // The components that take the constant: one bit each, x lowest.
     static constexpr Field<> Overrides(uint32_t attribute) {
         return InEntry<uint32_t>(attribute, 15, 12);
     }
-    // The components that take the shorter way round a cylinder, x lowest.
+    // The components that take the shorter way round a cylinder: one bit each, x lowest.
     static constexpr Field<> Wraps(uint32_t attribute) {
         return {12 + attribute / 8, attribute % 8 * 4 + 3, attribute % 8 * 4};
     }
@@ -118,7 +118,7 @@ private:
     }
 };
 
-// Nothing is drawn outside; all edges are inclusive.
+// Nothing is drawn outside the rectangle; all its edges are inclusive.
 struct DrawRectangle : PipelineCommand<0x7900, 4> {
     static constexpr Field<> kLeft{1, 15, 0};
     static constexpr Field<> kTop{1, 31, 16};
@@ -128,14 +128,15 @@ struct DrawRectangle : PipelineCommand<0x7900, 4> {
     static constexpr Field<int32_t> kOriginY{3, 31, 16};
 };
 
-// The last word is idle on generation 6.
+// On generation 6 the last word is idle.
 struct SetSamplePositions : Record<4> {
     static constexpr uint32_t kOpening = 0x790D << 16;
 
     // Pixels lie at whole coordinates, not between them.
     static constexpr Flag kPixelsAtCorners{1, 4};
     static constexpr Field<> kSampleCountCode{1, 3, 1};
-    // One byte a sample, x above y, in sixteenths of a pixel.
+    // Where the samples lie in the pixel, in sixteenths of it: one byte for each sample, x in the
+    // high half and y in the low one.
     static constexpr Word<> kFirstFourPositions{2};
     static constexpr Word<> kLastFourPositions{3};
 
@@ -158,7 +159,7 @@ struct SetLineSmoothing : PipelineCommand<0x790A, 3> {
 struct SetLineStipple : PipelineCommand<0x7908, 3> {
     static constexpr Field<> kPattern{1, 15, 0};
     static constexpr Field<> kRepeat{2, 8, 0};
-    // The reciprocal of the repeat count, as generation 6 and as generation 7 hold it.
+    // The reciprocal of the repeat count: generation 6 keeps 13 bits of fraction, generation 7 16.
     static constexpr Field<> kInverseRepeat13{2, 31, 16};
     static constexpr Field<> kInverseRepeat16{2, 31, 15};
 };

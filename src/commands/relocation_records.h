@@ -22,14 +22,14 @@ struct Relocated {
     constexpr bool operator==(const Relocated&) const = default;
 };
 
-// The same for a command with one address.
+// A command with one address, and the record that names it.
 template <typename CommandType>
 struct Addressed {
     AddressRecord record = AddressRecord::For<CommandType>();
     CommandType command;
 };
 
-// Before the commands that bind a range of a buffer.
+// Stands before a command that binds a range of a buffer.
 template <uint32_t CommandNumber>
 struct BufferRangeRecord : RelocationRecord<CommandNumber, 4> {
     static constexpr Word<> kAllocation{1};
@@ -46,7 +46,8 @@ struct HeapRecord : RelocationRecord<0x6101, 3> {
 
 using IndexRecord = BufferRangeRecord<0x780A>;
 
-// One for each buffer of the BindVertexBuffers that follows.
+// BindVertexBuffers binds several buffers at once: before it stands VertexRecordsHeader, then one
+// of these for each buffer.
 struct VertexRecord : Record<3> {
     static constexpr Field<> kAllocation{0, 15, 0};
     static constexpr Word<> kSize{1};
@@ -60,7 +61,7 @@ constexpr uint32_t VertexRecordsHeader(uint32_t bufferCount) {
 // Binding tables and surface states travel in the batch, each behind one of these two. The
 // kernel-mode driver copies them to their place in the batch's own state area.
 
-// One word for each entry follows.
+// The header of a binding table: one word for each entry follows.
 struct StagedTable : RelocationRecord<0x78FE, 2> {
     static constexpr uint32_t kOffsetUnit = 32;
     static constexpr Field<> kOffsetInUnits{1, 15, 0};
@@ -69,7 +70,7 @@ struct StagedTable : RelocationRecord<0x78FE, 2> {
 
 enum class EPlane : uint32_t { Whole, Luma, FirstChroma, SecondChroma };
 
-// The eight words of a surface state follow.
+// The header of a surface state, whose eight words follow.
 struct StagedSurface : RelocationRecord<0x78FF, 4> {
     static constexpr uint32_t kOffsetUnit = 32;
     static constexpr Field<> kOffsetInUnits{1, 15, 0};

@@ -8,7 +8,8 @@ namespace V6HDL {
 
 inline constexpr uint32_t kKernelAlignment = 64;
 inline constexpr uint32_t kScratchAlignment = 1024;
-// A stage fetches its samplers ahead in groups, and at most so many entries of its binding table.
+// Before its kernel runs, a stage fetches samplers in groups of this size, and up to so many
+// entries of the binding table.
 inline constexpr uint32_t kSamplersPerGroup = 4;
 inline constexpr uint32_t kMostPrefetchedSurfaces = 16;
 
@@ -16,7 +17,8 @@ constexpr uint32_t SamplerGroups(uint32_t samplerCount) {
     return (samplerCount + kSamplersPerGroup - 1) / kSamplersPerGroup;
 }
 
-// For the scratch-size field: powers of two from 2 KiB to 2 MiB. Anything else reads as 1 KiB.
+// The value for the field kScratchSize. It knows powers of two from 1 KiB to 2 MiB; any other size,
+// 0 included, gives the code of 1 KiB.
 constexpr uint32_t ScratchSizeCode(uint32_t bytesPerThread) {
     constexpr uint32_t kLargest = 2048 * kScratchAlignment;
     if (!std::has_single_bit(bytesPerThread) || bytesPerThread < kScratchAlignment ||
@@ -25,7 +27,7 @@ constexpr uint32_t ScratchSizeCode(uint32_t bytesPerThread) {
     return static_cast<uint32_t>(std::countr_zero(bytesPerThread / kScratchAlignment));
 }
 
-// A stage's command that begins with its kernel, how that runs, and its scratch space.
+// The command of a shader stage that begins with the kernel, how it runs, and its scratch space.
 template <uint32_t Number, size_t WordCount, size_t SlotWords = WordCount>
 struct KernelStage : PipelineCommand<Number, WordCount, SlotWords> {
     static constexpr Offset kKernel{1, 31, 6};
@@ -40,7 +42,7 @@ struct KernelStage : PipelineCommand<Number, WordCount, SlotWords> {
 
 struct ConfigureVertexStage : KernelStage<0x7810, 6> {
     static constexpr Field<> kFirstRegister{4, 24, 20};
-    // Both in pairs of rows of 16 bytes.
+    // Length and offset count pairs of rows of 16 bytes.
     static constexpr Field<> kUrbReadLength{4, 16, 11};
     static constexpr Field<> kUrbReadOffset{4, 9, 4};
     static constexpr Field<> kLastThread{5, 31, 25};

@@ -1,5 +1,6 @@
-// What the VC-1 picture commands of the bitstream engine and of generation 6 have in common. The
-// width, the pitch of the bit planes and bit 23 of word 2 are each one's own.
+// What the VC-1 picture commands of the older bitstream engine (vorn5_bitstream.h) and of
+// generation 6 have in common. They differ in the width, the pitch of the bit planes and bit 23 of
+// word 2.
 #pragma once
 
 #include "commands/field.h"
@@ -13,7 +14,7 @@ struct Vc1PictureFields : PipelineCommand<Number, WordCount> {
     static constexpr Field<> kPictureType{2, 4, 2};
     static constexpr Flag kIsSecondField{2, 5};
     static constexpr Field<> kConditionalOverlap{2, 7, 6};
-    static constexpr Field<> kQuantiserKinds{2, 9, 8}; // uniform, and above it half steps
+    static constexpr Field<> kQuantiserKinds{2, 9, 8}; // bit 0: uniform; bit 1: half steps
     static constexpr Field<> kAlternateQuantiserConfiguration{2, 11, 10};
     static constexpr Field<> kAlternateQuantiserEdges{2, 15, 12};
     static constexpr Field<> kQuantiser{2, 20, 16};

@@ -17,7 +17,7 @@ struct DescribeVeboxSurface : PipelineCommand<0x7400, 6> {
     static constexpr Field<> kChromaRow{4, 14, 0};
 };
 
-// Denoise, enhancement, gamut and vertex table.
+// The four addresses are those of the denoise, enhancement, gamut and vertex tables.
 struct BindVeboxTables : PipelineCommand<0x7402, 6> {
     static constexpr uint32_t kFirstAddressWord = 2;
     static constexpr uint32_t kTableCount = 4;
@@ -34,7 +34,7 @@ struct BindVeboxTables : PipelineCommand<0x7402, 6> {
 
 struct RunVebox : PipelineCommand<0x7403, 10> {
     static constexpr uint32_t kFirstAddressWord = 2;
-    // In the order of the address words.
+    // The surfaces in the order of their address words.
     enum ESurface : uint32_t {
         kCurrent,
         kPrevious,

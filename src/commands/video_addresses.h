@@ -9,14 +9,14 @@
 
 namespace V6HDL {
 
-// Entry 0 of the list stands for no address.
+// An address as the driver knows it. Entry 0 of the allocation list stands for no address.
 struct SAddress {
     uint32_t allocation = 0;
     uint32_t offset = 0;
     bool isWritten = false;
 };
 
-// What a command does with its addresses; generation 7.5 tells the kernel-mode driver.
+// What a command uses its addresses for. On generation 7.5 the driver tells the kernel-mode driver.
 enum class EAddressUse {
     BatchStart,
     ConditionalEnd,
@@ -29,8 +29,9 @@ enum class EAddressUse {
     Untold,
 };
 
-// A command with addresses has one of these as its kAddresses. They follow each other from
-// `firstWord` on; one whose bit is set in `bounded` has the word of its upper bound behind it.
+// Where a command has its addresses; each command with addresses has such a layout as its
+// kAddresses. The address words follow each other from `firstWord` on. Behind an address whose bit
+// is set in `bounded` comes a word with its upper bound.
 struct SAddressLayout {
     EAddressUse use;
     uint32_t firstWord;
@@ -47,8 +48,8 @@ struct SAddressLayout {
     }
 };
 
-// Before generation 7.5 a block stands before the command: a word made of the command's first, then
-// one of these for each address.
+// Before generation 7.5 a block of records stands before the command: a header made of the
+// command's first word, then one of these for each address.
 struct AddressPair : Record<2> {
     static constexpr Flag kIsUsed{0, 31};
     static constexpr Flag kIsWritten{0, 30};
@@ -70,7 +71,8 @@ struct WithAddresses : CommandType {
     void SetCacheControl(uint32_t address, uint32_t setting) {
         this->Set(Field<>{kLayout.WordOf(address), 1, 0}, setting);
     }
-    // The engine touches nothing from so many bytes behind the address on.
+    // The engine reads and writes nothing beyond `size` bytes from the address, rounded up to whole
+    // pages.
     void SetBound(uint32_t address, uint32_t size) {
         this->Set(Offset{kLayout.WordOf(address) + 1, 31, 12}, size + 0xFFF);
     }

@@ -5,7 +5,8 @@
 
 namespace V6HDL {
 
-// Rows of small values that begin at a word.
+// ByteAt and HalfAt give the field of one value in a row of bytes or 16-bit halves that begins at a
+// word.
 constexpr Field<> ByteAt(uint32_t firstWord, uint32_t index) {
     return {firstWord + index / 4, 8 * (index % 4) + 7, 8 * (index % 4)};
 }
@@ -41,12 +42,12 @@ struct Vorn6AvcPicture : AvcPictureFields<13> {
     constexpr Vorn6AvcPicture() { words[3] = 0x1410; }
 };
 
-// On generation 7 the last word is an idle one.
+// On generation 7 the last word is idle; generation 7.5 reads it.
 struct AvcPicture : AvcPictureFields<17> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<> kWidthInMbsMinusOne{2, 7, 0};
     static constexpr Field<> kFrameHeightInMbsMinusOne{2, 23, 16};
-    // What the engine needs to parse slice headers.
+    // The engine reads the fields from here on when it parses slice headers itself.
     static constexpr Field<> kInitialQpMinus26{13, 7, 0};
     static constexpr Field<> kDefaultList0Count{13, 13, 8};
     static constexpr Field<> kDefaultList1Count{13, 21, 16};
@@ -70,8 +71,8 @@ struct AvcPicture : AvcPictureFields<17> {
     constexpr AvcPicture() { words[5] = 0x08000000; }
 };
 
-// All eight in raster order: six of 4 x 4, then two of 8 x 8. Later generations take a QuantMatrix
-// of each of the four kinds.
+// All eight matrices in raster order: six of 4 x 4, then two of 8 x 8. From generation 7 on, a
+// QuantMatrix for each EAvcMatrixKind takes the place of this command.
 struct Vorn6AvcMatrices : PipelineCommand<0x7101, 58> {
     constexpr explicit Vorn6AvcMatrices(std::span<const uint8_t, 224> values) {
         words[1] = 0xFF;
@@ -93,7 +94,7 @@ struct AvcSlice : PipelineCommand<0x7103, 11> {
     static constexpr Field<> kCabacInitIdc{3, 25, 24};
     static constexpr Field<> kDisableDeblockingIdc{3, 28, 27};
     static constexpr Flag kSpatialDirect{3, 29};
-    // Of a P slice the flag, of a B slice the idc.
+    // weighted_pred_flag for a P slice, weighted_bipred_idc for a B slice.
     static constexpr Field<> kWeightedPrediction{3, 31, 30};
     static constexpr Field<> kFirstMacroblock{4, 14, 0};
     static constexpr Field<> kColumn{4, 23, 16};
@@ -107,7 +108,7 @@ struct AvcReferences : PipelineCommand<0x7104, 10> {
     static constexpr uint32_t kEntryCount = 32;
     static constexpr Field<> kList{1, 0, 0};
     static constexpr Field<> Entry(uint32_t index) { return ByteAt(2, index); }
-    // What an entry is made of.
+    // An entry is put together from these values.
     static constexpr uint32_t kBottomField = 0x01;
     static constexpr uint32_t FrameStore(uint32_t store) { return store % 16 << 1; }
     static constexpr uint32_t kField = 0x20;
@@ -123,7 +124,7 @@ struct AvcReferences : PipelineCommand<0x7104, 10> {
 
 struct AvcWeights : PipelineCommand<0x7105, 98> {
     static constexpr Field<> kList{1, 0, 0};
-    // The components are luma, Cb and Cr.
+    // Component 0 is luma, 1 is Cb and 2 is Cr.
     static constexpr Field<> Weight(uint32_t entry, uint32_t component) {
         return {2 + 3 * entry + component, 15, 0};
     }
@@ -132,7 +133,8 @@ struct AvcWeights : PipelineCommand<0x7105, 98> {
     }
 };
 
-// Generation 7.5: what the application calls the picture of each frame store.
+// Only generation 7.5 has this command: the number by which the application calls the picture in
+// each frame store.
 struct AvcPictureIds : PipelineCommand<0x7125, 10> {
     static constexpr Flag kIsOff{1, 0};
     static constexpr Field<> Id(uint32_t store) { return HalfAt(2, store); }
@@ -141,7 +143,8 @@ struct AvcPictureIds : PipelineCommand<0x7125, 10> {
     constexpr AvcPictureIds() { Set(kIsOff, true); }
 };
 
-// For slices whose headers the engine parses. On generation 7 the words of the views are idle ones.
+// Describes the frame stores to an engine that parses slice headers itself. On generation 7 the
+// words about views are idle.
 struct AvcFrameStores : PipelineCommand<0x7126, 27> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Flag IsNonExisting(uint32_t store) { return {1, store}; }
@@ -164,12 +167,13 @@ struct AvcSliceData : PipelineCommand<0x7128, 6> {
     static constexpr Field<> kVorn6Size{1, 21, 0};
     static constexpr Field<> kSize{1, 23, 0};
     static constexpr Field<> kStart{2, 28, 0};
-    // Generation 6 counts from the byte's other end.
+    // The first bit of slice data in its byte. Generation 6 counts from the lowest bit, later ones
+    // from the highest.
     static constexpr Field<> kFirstBit{4, 2, 0};
     static constexpr Flag kIsLast{4, 3};
     static constexpr Flag kVorn6BeginsWithHeader{4, 6};
     static constexpr Flag kFixesSkippedMacroblocks{4, 7};
-    // Without emulation prevention bytes.
+    // The size of the slice's header without its emulation prevention bytes.
     static constexpr Field<> kHeaderBytes{4, 31, 16};
 };
 

@@ -6,13 +6,14 @@
 
 namespace V6HDL {
 
-// Ends the batch unless the word at its address is above its second word.
+// Ends the batch unless the word in memory at its address is greater than the command's second
+// word.
 struct ConditionalEnd : Command<0x1B600000, 3> {
     static constexpr SAddressLayout kAddresses{EAddressUse::ConditionalEnd, 2, 1, 3};
     static constexpr Flag kGlobalAddress{0, 22};
 };
 
-// What the engine tells of the picture that it has packed.
+// The registers in which the engine tells of the picture that it has packed.
 struct SPackingRegisters {
     uint32_t imageStatusMask;
     uint32_t imageStatus;
@@ -22,7 +23,7 @@ struct SPackingRegisters {
 inline constexpr SPackingRegisters kVorn6PackingRegisters{0x12418, 0x1241C, 0x12420, 0x12424};
 inline constexpr SPackingRegisters kPackingRegisters{0x124B4, 0x124B8, 0x124A0, 0x124A4};
 
-// The bits follow, in whole words.
+// Puts bits into the packed stream. They follow the command, in whole words.
 struct InsertBits : PipelineCommand<0x7048, 2> {
     static constexpr Flag kVorn6Form{0, 24};
     static constexpr Field<> kWordsOfBits{0, 11, 0};
@@ -33,18 +34,19 @@ struct InsertBits : PipelineCommand<0x7048, 2> {
     static constexpr Field<> kBitsInLastWord{1, 13, 8};
 };
 
-// Reciprocals of 16 bits, column after column.
+// The reciprocals of a quantisation matrix, 16 bits each, column after column.
 struct ForwardQuantMatrix : PipelineCommand<0x7008, 34> {
     static constexpr Field<> kKind{1, 1, 0};
     static constexpr Field<> Entry(uint32_t index) { return HalfAt(2, index); }
 };
 
-// All eight; the two entries of each word have changed places.
+// The forward matrices of all eight lists. In each word the two entries have changed places.
 struct Vorn6AvcForwardMatrices : PipelineCommand<0x7142, 113> {
     static constexpr Field<> Entry(uint32_t index) { return HalfAt(1, index ^ 1); }
 };
 
-// An address takes the place of the 1: the two commands keep none of their low bits.
+// Gives each address word of the wide form the value 1, which the address then replaces: these two
+// commands keep none of the low bits.
 template <class Buffers>
 constexpr void PresetWideAddresses(std::span<uint32_t> wide) {
     for (uint32_t address = 0; address < Buffers::kAddresses.count; ++address)
@@ -71,7 +73,8 @@ struct PackingDirectMode : AvcDirectMode {
     static constexpr SAddressLayout kAddresses{EAddressUse::PackedDirectVectors, 1, 34, 6};
 };
 
-// How the engine keeps a picture within its limits; of both forms of the AVC picture.
+// The fields with which an encoder keeps a picture within its limits. Both forms of the AVC picture
+// command have them.
 struct AvcPackingFields {
     static constexpr Field<> kLaterPassKind{3, 14, 13};
     static constexpr Flag kUnpackedVectors{4, 8};
@@ -84,7 +87,8 @@ struct AvcPackingFields {
     static constexpr Field<> kTrellis{5, 31, 28};
     static constexpr Field<> kLargestIntraMacroblock{6, 11, 0};
     static constexpr Field<> kLargestInterMacroblock{6, 27, 16};
-    // Four bytes each, by how far the picture has missed its size.
+    // By how much the quantiser is raised or lowered: four bytes, by how far the picture has missed
+    // its size.
     static constexpr Word<> kQpRaises{8};
     static constexpr Word<> kQpDrops{9};
     static constexpr Flag kLargestFrameInLargeUnits{10, 31};

@@ -12,7 +12,7 @@
 
 namespace V6HDL {
 
-// Three words and an idle one.
+// The command has three words, and an idle one follows.
 struct VideoFlush : Command<0x13000000, 3, 4> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Flush, 1, 1, 3};
     static constexpr Field<> kLength{0, 5, 0};
@@ -28,7 +28,7 @@ struct VideoFlush : Command<0x13000000, 3, 4> {
 struct JumpToVideoBatch : Command<0x18800000, 2> {
     static constexpr SAddressLayout kAddresses{EAddressUse::BatchStart, 1, 1, 2};
     static constexpr Flag kOwnAddressSpace{0, 8};
-    // Its end returns to the caller.
+    // The end of that batch returns to the one that jumped.
     static constexpr Flag kSecondLevel{0, 22};
 };
 
@@ -54,7 +54,7 @@ struct SOutputLink {
     uint32_t format = 0;
 };
 
-// Where the command has four words, the fifth is an idle one.
+// Some generations have a command of four words; the fifth is idle there.
 struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<EVideoCodec> kCodec{1, 1, 0};
@@ -63,7 +63,8 @@ struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Flag kWritesAfterDeblocking{1, 9};
     static constexpr Flag kStreamsOut{1, 10};
     static constexpr Flag kInverseTransformOnly{1, 16};
-    // From generation 7 on: the driver has parsed the headers.
+    // Exists from generation 7 on. Set when the driver, and not the engine, has parsed the slice
+    // headers.
     static constexpr Flag kLongFormat{1, 17};
     static constexpr Flag kOutputLinkFormat{1, 24};
     static constexpr Field<> kOutputLinkMode{1, 28, 27};
@@ -91,7 +92,7 @@ struct VideoSurface : PipelineCommand<0x7001, 6> {
     static constexpr Field<> kChromaRow{4, 13, 0};
     static constexpr Field<> kSecondChromaRow{5, 15, 0};
 
-    // NV12 in Y tiles.
+    // Surfaces are NV12 in Y tiles unless somebody says otherwise.
     constexpr VideoSurface() { words[3] = 0x48000003; }
     constexpr VideoSurface(
         bool isVorn6, uint32_t width, uint32_t height, uint32_t pitch, uint32_t chromaRow)
@@ -103,7 +104,7 @@ struct VideoSurface : PipelineCommand<0x7001, 6> {
     }
 };
 
-// Before generation 7.5 the last word is an idle one.
+// Before generation 7.5 the last word is idle.
 struct PipeBuffers : PipelineCommand<0x7002, 25> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 23, 6};
     static constexpr Field<> kLength{0, 15, 0};
@@ -114,7 +115,7 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
         kStreamOut,
         kIntraRowStore,
         kDeblockingRowStore,
-        kReferences, // sixteen
+        kReferences, // of sixteen frame stores
         kMacroblockStatus = kReferences + 16,
     };
 
@@ -124,19 +125,19 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
             return 1 + 3 * address;
         return address < kMacroblockStatus ? 19 + 2 * (address - kReferences) : 52;
     }
-    // The references share theirs.
+    // In the wide form all references share one word of attributes.
     static constexpr uint32_t WideAttributesOf(uint32_t address) {
         const bool isReference = address >= kReferences && address < kMacroblockStatus;
         return isReference ? 51 : WideWordOf(address) + 2;
     }
-    // All attributes begin with 1, also those of an address behind the last that nobody uses.
+    // All words of attributes begin with 1, also that of the last address, which nobody uses.
     constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
         for (const uint32_t word : {3, 6, 9, 12, 15, 18, 51, 54, 57})
             wide[word] = 1;
     }
 };
 
-// What the offsets of slices and macroblocks count from.
+// The memory from which the offsets of slices and macroblocks count.
 struct IndirectBases : PipelineCommand<0x7003, 11> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 5, 12, 0x1F};
     enum : uint32_t { kBitstream, kVectors, kCoefficients, kDeblockingData, kEncodedBitstream };
@@ -155,18 +156,19 @@ struct BitstreamBuffers : PipelineCommand<0x7004, 4> {
 
 struct AvcDirectMode : PipelineCommand<0x7102, 69> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 34, 6};
-    // Vectors and order counts go by field: twice the frame store, and 1 for a bottom field.
+    // Vectors and order counts have a number for each field: twice the frame store's, and 1 more
+    // for a bottom field.
     static constexpr uint32_t kCurrentPicture = 32;
     static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(35 + field); }
-    // What the vectors of so many rows of macroblocks take. On generation 6 all rows are as long,
-    // and come in fours.
+    // The size of the motion vectors of so many rows of macroblocks. On generation 6 all rows take
+    // the same space whatever the width, and are counted in fours.
     static constexpr uint32_t GetVectorBytes(bool isVorn6, uint32_t widthInMbs, uint32_t rows) {
         constexpr uint32_t kMacroblockBytes = 64, kBytesOfFourVorn6Rows = 32768;
         return isVorn6 ? (rows + 3) / 4 * kBytesOfFourVorn6Rows
                        : rows * widthInMbs * kMacroblockBytes;
     }
 
-    // It has one address for both fields of a frame store.
+    // The wide form has one address for both fields of a frame store.
     static constexpr uint32_t kWideWordCount = 55;
     static constexpr uint32_t WideWordOf(uint32_t address) {
         return address % 2 ? 0 : address < kCurrentPicture ? 1 + address / 2 : 18;
@@ -192,7 +194,8 @@ struct Vc1DirectMode : PipelineCommand<0x7202, 3> {
     }
 };
 
-// Sixty-four bytes in raster order. What the kinds are depends on the codec.
+// A quantisation matrix: 64 bytes in raster order. Which matrix a kind stands for depends on the
+// codec.
 template <uint32_t Number>
 struct MatrixCommand : PipelineCommand<Number, 18> {
     static constexpr Field<> kKind{1, 1, 0};

@@ -7,13 +7,13 @@ namespace V6HDL {
 
 template <size_t WordCount>
 struct Mpeg2PictureFields : PipelineCommand<0x7300, WordCount> {
-    // Forward horizontal, forward vertical, backward horizontal, backward vertical.
+    // `which` counts forward horizontal, forward vertical, backward horizontal, backward vertical.
     static constexpr Field<> FCode(uint32_t which) { return {1, 19 + 4 * which, 16 + 4 * which}; }
     static constexpr Field<> kIntraDcPrecision{1, 15, 14};
     static constexpr Field<> kStructure{1, 13, 12};
     static constexpr Flag kTopFieldFirst{1, 11};
-    // Alternate scan, intra VLC format, quantiser scale type, concealment vectors, frame
-    // prediction.
+    // Five flags, from the lowest bit: alternate scan, intra VLC format, quantiser scale type,
+    // concealment vectors, frame prediction.
     static constexpr Field<> kCodingFlags{1, 10, 6};
     static constexpr Field<> kCodingType{2, 10, 9};
 };
@@ -26,19 +26,20 @@ struct Vorn6Mpeg2Picture : Mpeg2PictureFields<4> {
 struct Mpeg2Picture : Mpeg2PictureFields<13> {
     static constexpr Field<> kWidthInMbsMinusOne{3, 15, 0};
     static constexpr Field<> kFrameHeightInMbsMinusOne{3, 31, 16};
-    // An encoder sets these three when it packs a picture once more.
+    // An encoder sets these three flags when it packs a picture once more.
     static constexpr Flag kReadsMacroblockStatus{4, 15};
     static constexpr Flag kControlsMacroblockRate{5, 9};
     static constexpr Flag kIsRepeatedPass{5, 16};
 
-    // The limits that only an encoder heeds stand wide open.
+    // Limits that only an encoder heeds begin as wide as they can be.
     constexpr Mpeg2Picture() {
         words[6] = 0x0FFF0FFF;
         words[10] = 0x8FFF0000;
     }
 };
 
-// Kind 0 is for intra blocks, 1 for the others; so it is with QuantMatrix.
+// Kind 0 is the matrix of intra blocks, 1 that of all others. From generation 7 on QuantMatrix has
+// the same kinds.
 using Vorn6Mpeg2Matrix = MatrixCommand<0x7301>;
 
 struct Mpeg2SliceData : PipelineCommand<0x7328, 5> {
@@ -56,14 +57,14 @@ struct Mpeg2SliceData : PipelineCommand<0x7328, 5> {
     static constexpr Field<> kNextRow{4, 16, 8};
 };
 
-// A macroblock whose coefficients the application has parsed. VC-1 has a longer one.
+// A macroblock whose coefficients the application has parsed. The command of VC-1 has more words.
 template <size_t WordCount>
 struct MacroblockFields : PipelineCommand<0x7029, WordCount> {
     static constexpr Field<> kCoefficientBytes{3, 11, 0};
     static constexpr Field<> kCoefficientStart{4, 28, 0};
     static constexpr Field<> kFieldSelects{7, 31, 28};
     static constexpr Field<> kMotionType{7, 25, 24};
-    static constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2; // of its types
+    static constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2; // values of kMotionType
     static constexpr Flag kFieldTransform{7, 21};
     static constexpr Flag kBackward{7, 18};
     static constexpr Flag kForward{7, 17};
@@ -72,15 +73,16 @@ struct MacroblockFields : PipelineCommand<0x7029, WordCount> {
     static constexpr Flag kLastColumn{7, 3};
     static constexpr Field<> kColumn{8, 7, 0};
     static constexpr Field<> kRow{8, 15, 8};
-    // Four of them, the horizontal component in the low half.
+    // One of the four motion vectors: the horizontal component in the low half, the vertical one in
+    // the high.
     static constexpr Word<> Vector(uint32_t which) { return Word<>(9 + which); }
 
     constexpr MacroblockFields() { this->Set(kIntra, true); }
 };
 using Mpeg2Macroblock = MacroblockFields<13>;
 
-// For an encoder: slices that follow each other with one quantiser. Inserted bits and a batch of
-// PackMpeg2Macroblock follow.
+// For an encoder: slices that follow each other and share one quantiser. After the command come
+// inserted bits and a batch of PackMpeg2Macroblock.
 struct Mpeg2SliceGroup : PipelineCommand<0x7343, 8> {
     static constexpr Flag kWritesSliceHeaders{1, 12};
     static constexpr Flag kIsIntraSlice{1, 13};
@@ -101,7 +103,7 @@ struct Mpeg2SliceGroup : PipelineCommand<0x7343, 8> {
     }
 };
 
-// The kernels, or the application, fill it in.
+// The encoder's kernels, or the application, fill in the macroblock.
 struct PackMpeg2Macroblock : PipelineCommand<0x7349, 9> {};
 
 static_assert(Mpeg2SliceGroup::kHeader == 0x73430006 && PackMpeg2Macroblock::kHeader == 0x73490007);

@@ -1,5 +1,5 @@
-// The VC-1 commands that generation 7 has changed or added, and the macroblock of all generations.
-// A field has the name that it has in generation 6.
+// The VC-1 commands that generation 7 has changed or added, and the macroblock command of all
+// generations. Fields keep the names that they have in the commands of generation 6.
 #pragma once
 
 #include "commands/video_mpeg2.h"
@@ -62,18 +62,20 @@ struct Vc1ShortPicture : PipelineCommand<0x7220, 5> {
     static constexpr Flag kIsAdvanced{2, 11};
     static constexpr Field<> kVectorPrecision{2, 19, 16};
     static constexpr Flag kRoundingControl{2, 23};
-    // Variable transform sizes, and above it the macroblock quantisation.
+    // Bit 0 of the field: variable transform sizes. Above it: the macroblock quantisation.
     static constexpr Field<> kTransformTools{3, 2, 0};
-    // Extended vectors, fast chroma motion, loop filter, reference distance, pan and scan.
+    // Flags for extended vectors, fast chroma motion, loop filter, reference distance, pan and
+    // scan.
     static constexpr Field<> kEntryPointFlags{3, 7, 3};
-    // Most B frames, range reduction, synchronisation markers, resolutions, quantiser.
+    // The greatest number of B frames, range reduction, synchronisation markers, resolutions,
+    // quantiser.
     static constexpr Field<> kSequenceFields{3, 15, 8};
     static constexpr Field<> kProgressiveType{3, 23, 22};
     static constexpr Field<> kBitplanePitchMinusOne{3, 27, 24};
     static constexpr Flag kOverlap{3, 30};
-    // Extended differential vectors, segmented frames.
+    // Flags for extended differential vectors and segmented frames.
     static constexpr Field<> kInterlaceFlags{4, 1, 0};
-    // Interpolation, frame counter, interlace, pull-down, post-processing.
+    // Flags for interpolation, frame counter, interlace, pull-down, post-processing.
     static constexpr Field<> kSequenceFlags{4, 7, 3};
 
     constexpr Vc1ShortPicture() {
@@ -116,7 +118,7 @@ struct Vc1Macroblock : MacroblockFields<18> {
     static constexpr Flag kChromaOverlapsTop{8, 24};
     static constexpr Flag kChromaOverlapsLeft{8, 25};
     static constexpr Word<> kChromaVector{13};
-    // A byte for each block.
+    // The words of transforms and filters have one byte for each block.
     static constexpr Word<> kLumaTransforms{14};
     static constexpr Field<> kChromaTransforms{15, 15, 0};
     static constexpr Word<> kLumaFilters{16};

@@ -7,7 +7,7 @@
 
 namespace V6HDL::Vorn5 {
 
-// From the start of one allocation to that of another.
+// Copies from the start of one allocation to the start of another.
 struct CopyAllocation : Record<9> {
     constexpr CopyAllocation(uint32_t source, uint32_t destination, uint32_t size) {
         words[0] = 0x76000002;
@@ -23,7 +23,7 @@ struct SetBitstreamBase : PipelineCommand<Number, 3> {
     constexpr explicit SetBitstreamBase(uint32_t allocation) { this->words[1] = allocation << 12; }
 };
 
-// The engine takes as many bytes of it as its generation has.
+// The adapters know forms of different lengths; kLength says which one this is.
 template <uint32_t Number, size_t WordCount>
 struct SliceFields : PipelineCommand<Number, WordCount> {
     static constexpr Field<> kLength{0, 15, 0};
@@ -61,7 +61,7 @@ struct AvcPicture : PipelineCommand<0x7400, 6> {
     }
 };
 
-// The six lists of 4 x 4 and the two of 8 x 8 follow.
+// The header of the six lists of 4 x 4 and the two of 8 x 8, which follow.
 struct AvcMatrices : Record<2> {
     constexpr AvcMatrices() {
         words[0] = 0x74010038;
@@ -69,8 +69,8 @@ struct AvcMatrices : Record<2> {
     }
 };
 
-// Fields count as twice the frame store, and 1 for a bottom one; the current picture's are 32
-// and 33.
+// Vectors and order counts have a number for each field: twice the frame store's, and 1 more for a
+// bottom field. The fields of the current picture are 32 and 33.
 struct AvcBuffers : PipelineCommand<0x7403, 74> {
     static constexpr uint32_t kCurrentPicture = 32;
     static constexpr Field<> kIntraRowStore{1, 31, 20};
@@ -80,13 +80,13 @@ struct AvcBuffers : PipelineCommand<0x7403, 74> {
     static constexpr Field<> kResiduals{4, 31, 22};
     static constexpr Field<> kDeblockingData{5, 31, 20};
     static constexpr Field<> Vectors(uint32_t field) { return {6 + field, 31, 20}; }
-    static constexpr Field<> VectorLine(uint32_t field) {
-        return {6 + field, 19, 0};
-    } // of 64 bytes
+    // Where the vectors begin in their allocation, counted in lines of 64 bytes.
+    static constexpr Field<> VectorLine(uint32_t field) { return {6 + field, 19, 0}; }
     static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(40 + field); }
 };
 
-// Lists of 32 AvcReference follow, then tables of weights; they count in the length.
+// Lists of 32 AvcReference follow, then tables of weights. All of them count in the command's
+// length.
 struct AvcSliceLists : PipelineCommand<0x7402, 2> {
     constexpr explicit AvcSliceLists(uint32_t followingBytes) { words[0] += followingBytes / 4; }
 };
@@ -126,10 +126,10 @@ using SetVc1BitstreamBase = SetBitstreamBase<0x7500>;
 
 struct Vc1Picture : Vc1PictureFields<0x7501, 8> {
     static constexpr Field<> kWidthInMbs{1, 15, 0};
-    // The engine doesn't filter: a kernel does, with these data.
+    // A kernel, and not the engine, filters the picture; it needs these data.
     static constexpr Flag kWritesDeblockingData{2, 23};
     static constexpr Field<> kBitplanePitch{5, 6, 0};
-    // The upper half of the first word of the objects that it fills in.
+    // The upper half of the first word of each object that the engine writes.
     static constexpr Offset kObjectOpening{6, 31, 16};
 };
 

@@ -20,7 +20,7 @@ struct JumpToBatch : Command<0x18800680, 1, 2> {
     constexpr explicit JumpToBatch(uint32_t allocation) { words[1] = allocation << 20; }
 };
 
-// Switched on behind the macroblocks of an AVC picture, and off before them.
+// The mode is switched off before the macroblocks of an AVC picture, and on again behind them.
 struct SetAvcMode : Command<0x11000500, 3> {
     constexpr explicit SetAvcMode(bool isOn) {
         words[1] = isOn ? 0x2120 : 0x8480;
@@ -28,7 +28,7 @@ struct SetAvcMode : Command<0x11000500, 3> {
     }
 };
 
-// Six words before generation 5.75, eight on it.
+// The command has six words before generation 5.75 and eight on it.
 template <size_t WordCount>
 struct SetDecodeBases : PipelineCommand<0x6101, WordCount> {
     constexpr SetDecodeBases(uint32_t stateAllocation, uint32_t dataAllocation) {
@@ -46,13 +46,14 @@ struct PointToLastState : PipelineCommand<0x7800, 7> {
 };
 
 struct PartitionDecodeUrb : PartitionUrb {
-    // A pass leaves more of it to its objects.
+    // The passes that work out dependencies and that deblock leave more of the URB to their
+    // objects.
     constexpr explicit PartitionDecodeUrb(bool isForPass) {
         words[2] = isForPass ? 0x1003FC00 : 0x10038000;
     }
 };
 
-// The entries follow, then the surface states.
+// The header of a binding table. Its entries follow, then the surface states.
 struct StagedDecodeTable : PipelineCommand<0x7801, 6> {
     static constexpr Field<> kOffsetInUnits{1, 23, 5};
     static constexpr Field<> kEntryCount{1, 31, 24};
@@ -78,7 +79,7 @@ struct DecodeSurface : Record<6> {
     static constexpr Field<> kWidthMinusOne{2, 18, 6};
     static constexpr Field<> kHeightMinusOne{2, 31, 19};
     static constexpr Field<> kDepthMinusOne{3, 27, 21};
-    static constexpr Field<> kPlane{3, 2, 1}; // from 1
+    static constexpr Field<> kPlane{3, 2, 1}; // counts from 1
     static constexpr Flag kIsWritten{3, 0};
 
     constexpr DecodeSurface() {
@@ -89,7 +90,7 @@ struct DecodeSurface : Record<6> {
 };
 
 struct PointToDecodeState : PointToFrontEnd {
-    // 0 for no state of the codec.
+    // `codecState` is 0 when the codec needs no state.
     constexpr PointToDecodeState(uint32_t codecState, uint32_t frontEnd) {
         words[1] = codecState ? codecState | 1 : 0;
         Set(kState, frontEnd);
@@ -154,17 +155,18 @@ struct MediaObject : PipelineCommand<0x7100, WordCount> {
     static constexpr Word<> kDataStart{3};
 };
 
-// It waits for its neighbours.
+// An object whose thread waits for those of neighbouring macroblocks.
 template <size_t WordCount>
 struct OrderedObject : PipelineCommand<0x7101, WordCount> {
-    // Kernels that do nothing: before a picture, and in a macroblock's place.
+    // The descriptors of two kernels that do nothing: kLeading runs before a picture, kFiller in
+    // the place of a macroblock.
     static constexpr uint32_t kLeading = 30, kFiller = 31;
     static constexpr Field<> kDescriptor{2, 30, 24};
     static constexpr Field<> kDataSize{2, 16, 0};
     static constexpr Word<> kDataStart{3};
 };
 
-// Starts the thread that keeps that order.
+// Starts the thread that has ordered objects wait for each other.
 struct ScoreboardObject : PipelineCommand<0x7102, 6> {
     static constexpr Field<> kDescriptor{2, 30, 24};
     static constexpr Flag kIsRoot{2, 23};
@@ -176,7 +178,7 @@ struct ScoreboardObject : PipelineCommand<0x7102, 6> {
     static constexpr Field<> kVc1Macroblocks{5, 31, 16};
 };
 
-// What the macroblocks of MPEG-2 and VC-1 share.
+// What the macroblocks of MPEG-2 and VC-1 have in common.
 template <class Object>
 struct MotionFields : Object {
     static constexpr Field<> kFieldSelects{4, 31, 28};
@@ -212,7 +214,7 @@ struct Mpeg2SliceObject : MediaObject<6> {
     static constexpr Field<> kQuantiserScaleCode{5, 28, 24};
 };
 
-// In the heap.
+// The state of the MPEG-2 decoder, which lies in the heap.
 struct Mpeg2CodecState : Record<3> {
     static constexpr Field<> FCode(uint32_t which) { return {0, 19 + 4 * which, 16 + 4 * which}; }
     static constexpr Field<> kIntraDcPrecision{0, 15, 14};
@@ -220,7 +222,7 @@ struct Mpeg2CodecState : Record<3> {
     static constexpr Flag kTopFieldFirst{0, 11};
     static constexpr Field<> kCodingFlags{0, 10, 6};
     static constexpr Field<> kCodingType{1, 10, 9};
-    // A descriptor for each kind of macroblock, in four bits.
+    // Four bits for each kind of macroblock: the descriptor of its kernel.
     static constexpr Word<> kDescriptorMap{2};
 };
 
@@ -271,14 +273,14 @@ struct SecondOutputObject : MediaObject<12> {
     static constexpr Field<> kX{4, 15, 0};
     static constexpr Field<> kY{4, 31, 16};
     static constexpr Flag kInterleavedChroma{5, 4};
-    // Both are entries of the binding table.
+    // Both surfaces are named by their entries in the binding table.
     static constexpr Field<> kSource{6, 7, 0};
     static constexpr Field<> kDestination{6, 15, 8};
 };
 
 template <size_t WordCount>
 struct AvcMacroblockFields : OrderedObject<WordCount> {
-    // For kernels that keep the order themselves.
+    // For kernels that keep the order of macroblocks themselves.
     static constexpr Word<> kDependencies{1};
     static constexpr Flag kHasDependencies{2, 21};
     static constexpr Flag kFieldPicture{4, 0};
@@ -300,13 +302,13 @@ struct AvcMacroblockFields : OrderedObject<WordCount> {
     static constexpr Field<> kLumaPattern{5, 31, 16};
     static constexpr Field<> kBluePattern{6, 3, 0};
     static constexpr Field<> kRedPattern{6, 7, 4};
-    // Intra.
+    // Of intra macroblocks:
     static constexpr Field<> kNeighbours{7, 4, 0};
     static constexpr Field<> kChromaPrediction{7, 7, 6};
     static constexpr Field<> LumaPrediction(uint32_t block) {
         return {8 + block / 2, 15 + 16 * (block % 2), 16 * (block % 2)};
     }
-    // Inter.
+    // Of inter macroblocks, in the same words:
     static constexpr Field<> kSubShapes{7, 7, 0};
     static constexpr Field<> kDirections{7, 15, 8};
     static constexpr Field<> kLumaWeightShift{7, 23, 16};
@@ -322,7 +324,7 @@ struct AvcMoCompObject : AvcMacroblockFields<10> {
     static constexpr Flag kCodedRed{6, 8};
 };
 
-// Components count from luma.
+// Component 0 is luma.
 struct AvcIdctObject : AvcMacroblockFields<12> {
     static constexpr Field<> Quantiser(uint32_t component) {
         return {6, 8 * component + 15, 8 * component + 8};
@@ -332,7 +334,7 @@ struct AvcIdctObject : AvcMacroblockFields<12> {
     }
 };
 
-// Works out the dependencies of a run of macroblocks.
+// Starts a thread that works out the dependencies of a run of macroblocks.
 struct AvcGroupObject : MediaObject<5> {
     static constexpr Field<> kFirst{4, 15, 0};
     static constexpr Field<> kCount{4, 31, 16};

@@ -6,7 +6,7 @@
 
 namespace V6HDL::Vorn5 {
 
-// Six words on generation 5, eight on 5.75.
+// The command has six words on generation 5 and eight on 5.75.
 template <size_t WordCount>
 struct SetHeapBases : PipelineCommand<0x6101, WordCount> {
     constexpr explicit SetHeapBases(uint32_t allocation, bool doOthersCount = true) {
@@ -52,7 +52,7 @@ struct ReserveConstantUrb : PipelineCommand<0x6001, 2> {
 
 struct LoadConstants : Command<0x60020100, 2> {
     static constexpr Offset kOffset{1, 15, 6};
-    static constexpr Field<> kLastLine{1, 5, 0}; // of 64 bytes
+    static constexpr Field<> kLastLine{1, 5, 0}; // counted in lines of 64 bytes
 
     constexpr LoadConstants(uint32_t offset, uint32_t bytes) {
         Set(kOffset, offset);
@@ -60,7 +60,8 @@ struct LoadConstants : Command<0x60020100, 2> {
     }
 };
 
-// The entries follow, then six words of state for each that has one.
+// The header of a binding table. Its entries follow, then six words of state for each entry that
+// has one.
 struct StagedTable : PipelineCommand<0x7801, 6> {
     static constexpr Offset kOffset{5, 23, 5};
     static constexpr Field<> kEntryCount{5, 31, 24};
@@ -72,7 +73,7 @@ struct PointToFrontEnd : PipelineCommand<0x7000, 3> {
     static constexpr Offset kState{2, 31, 5};
 };
 
-// In the heap.
+// Describes the threads of the media pipeline; lies in the heap.
 struct FrontEndState : Record<3> {
     static constexpr Field<> kUrbEntrySize{1, 15, 9};
     static constexpr Field<> kUrbEntryCount{1, 24, 16};
@@ -83,7 +84,7 @@ struct FrontEndState : Record<3> {
 struct MediaDescriptor : Record<4> {
     static constexpr Offset kKernel{0, 31, 6};
     static constexpr Field<> kRegisterBlocks{0, 3, 1};
-    // Both in registers.
+    // Offset and length are in registers.
     static constexpr Field<> kConstantOffset{1, 25, 20};
     static constexpr Field<> kConstantLength{1, 31, 26};
     static constexpr Offset kSamplers{2, 31, 5};
@@ -91,7 +92,7 @@ struct MediaDescriptor : Record<4> {
     static constexpr Offset kBindingTable{3, 31, 5};
 };
 
-// Its inline data follows, and counts in the length.
+// Starts one thread. The thread's inline data follows the command and counts in its length.
 struct RunMediaObject : PipelineCommand<0x7100, 4> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<> kDescriptor{1, 6, 0};

@@ -5,12 +5,12 @@
 
 namespace V6HDL::Vorn6 {
 
-// Beside those of SurfaceState.
+// The fields that generation 6 has beside those of SurfaceState.
 struct SurfaceFields {
     static constexpr Flag kAllCubeFaces{0, 9};
     static constexpr Field<> kLastRow{2, 31, 19};
     static constexpr Field<> kLastColumn{2, 18, 6};
-    // Of a texture its levels less one, of a target its level.
+    // For a texture the number of levels less one, for a render target the level.
     static constexpr Field<> kLevels{2, 5, 2};
     static constexpr Field<> kPitchLess1{3, 20, 3};
     static constexpr Flag kTiled{3, 1};
@@ -19,12 +19,12 @@ struct SurfaceFields {
     static constexpr Field<> kFirstSlice{4, 27, 17};
     static constexpr Field<> kSliceExtent{4, 16, 8};
     static constexpr Field<> kSampleCountCode{4, 6, 4};
-    // Levels begin at multiples of four rows, not two.
+    // Levels begin at multiples of four rows, and not of two.
     static constexpr Flag kAlignToFourRows{5, 24};
     static constexpr Field<> kMemoryControl{5, 17, 16};
 };
 
-// The number of a buffer's last element is spread over the three sizes.
+// A buffer has no width or height: the number of its last element is spread over the three sizes.
 constexpr void SetLastElement(SurfaceState& surface, uint32_t last) {
     surface.Set(SurfaceFields::kLastColumn, last & 0x7F);
     surface.Set(SurfaceFields::kLastRow, last >> 7 & 0x1FFF);
@@ -33,7 +33,7 @@ constexpr void SetLastElement(SurfaceState& surface, uint32_t last) {
 
 inline constexpr SurfaceState kNullSurface{{{0xE31C0000, 0, 0, 3}}};
 
-// Beside those of SamplerState.
+// The fields that generation 6 has beside those of SamplerState.
 struct SamplerFields {
     static constexpr uint32_t kLodFractionBits = 6;
 
@@ -43,14 +43,14 @@ struct SamplerFields {
     static constexpr Field<> kLeastLod{1, 31, 22};
     static constexpr Field<> kGreatestLod{1, 21, 12};
     static constexpr Field<> kCubeControl{1, 9, 9};
-    // For u, v and w.
+    // The modes for u, v and w.
     static constexpr Field<ESamplerAddressing> kAddressModes[] = {{1, 8, 6}, {1, 5, 3}, {1, 2, 0}};
 };
 
 inline constexpr SamplerState kDefaultSampler{{{0xA0000000, 0x200, 0, 0x7E000}}};
 
-// Red, green, blue and alpha in every form that a texture may have. The signed forms are sign and
-// magnitude.
+// The border's colour in every form that a texture may have, each as red, green, blue and alpha.
+// The signed forms are sign and magnitude.
 struct BorderColor {
     uint8_t unorm8[4];
     float float32[4];

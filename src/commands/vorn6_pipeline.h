@@ -34,7 +34,7 @@ struct ConfigureRasterizer : PipelineCommand<0x7813, 20> {
     }
 };
 
-// Also holds the tests before and after the kernel.
+// Generation 6 has the tests before and after the kernel in the same command.
 struct ConfigurePixelStage : KernelStage<0x7814, 9> {
     static constexpr Flag kHasSamplers{2, 30};
     static constexpr Flag kStatistics{4, 31};
@@ -62,18 +62,19 @@ struct ConfigurePixelStage : KernelStage<0x7814, 9> {
     static constexpr Field<> kBarycentricSets{6, 15, 10};
     static constexpr Field<> kMultisampleMode{6, 2, 1};
     static constexpr Flag kPerPixel{6, 0};
-    // Of the three kernels.
+    // Addresses and first payload registers of the up to three kernels.
     static constexpr Offset kKernels[] = {{1, 31, 6}, {7, 31, 6}, {8, 31, 6}};
     static constexpr Field<> kFirstRegisters[] = {{4, 22, 16}, {4, 14, 8}, {4, 6, 0}};
 
     constexpr ConfigurePixelStage() { Set(kLegacyFloats, true); }
 };
 
-// Two idle words follow. The vertex, geometry and pixel stage have consecutive numbers.
+// Two idle words follow the command. Those of the vertex, geometry and pixel stage have consecutive
+// numbers.
 struct PushConstants : Record<7> {
     static constexpr Flag Valid(uint32_t buffer) { return {0, 12 + buffer}; }
     static constexpr Offset Start(uint32_t buffer) { return {1 + buffer, 31, 5}; }
-    // Of 32 bytes each.
+    // The last register of the buffer; a register has 32 bytes.
     static constexpr Field<> LastRegister(uint32_t buffer) { return {1 + buffer, 4, 0}; }
 
     constexpr explicit PushConstants(uint32_t number) : Record<7>{{HeaderWord(number << 16, 5)}} {}
@@ -82,7 +83,7 @@ inline constexpr PushConstants kPushVertexConstants{0x7815};
 inline constexpr PushConstants kPushGeometryConstants{0x7816};
 inline constexpr PushConstants kPushPixelConstants{0x7817};
 
-// A pointer and the bit that says that it counts.
+// A pointer and the bit that says whether the GPU takes it over.
 struct SPointerFields {
     Offset offset;
     Flag counts;
@@ -102,14 +103,14 @@ struct PointToViewports : PipelineCommand<0x780D, 4> {
 
 template <uint32_t Number>
 struct StagePointers : PipelineCommand<Number, 4> {
-    // Vertex, geometry and pixel stage.
+    // The pointers of the vertex, geometry and pixel stage.
     static constexpr SPointerFields kStages[] = {
         {{1, 31, 5}, {0, 8}}, {{2, 31, 5}, {0, 9}}, {{3, 31, 5}, {0, 12}}};
 };
 using BindSamplers = StagePointers<0x7802>;
 using BindSurfaces = StagePointers<0x7801>;
 
-// Sizes count 128 bytes.
+// Entry sizes count units of 128 bytes.
 struct PartitionUrb : PipelineCommand<0x7805, 3> {
     static constexpr Field<> kVertexSizeLess1{1, 31, 16};
     static constexpr Field<> kVertexEntries{1, 15, 0};

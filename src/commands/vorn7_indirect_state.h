@@ -5,21 +5,23 @@
 
 namespace V6HDL::Vorn7 {
 
-// Beside those of SurfaceState.
+// The fields that generation 7 has beside those of SurfaceState.
 struct SurfaceFields {
     // The format of a buffer that is read as plain words.
     static constexpr uint32_t kRawFormat = 0x1FF;
-    static constexpr uint32_t kCached = 3; // of the memory control
+    static constexpr uint32_t kCached = 3; // a value of kMemoryControl
     static constexpr uint32_t kLodFractionBits = 8;
     static constexpr uint32_t kAuxiliaryPitchUnit = 128;
 
     static constexpr Flag kIsArray{0, 28};
-    // Levels begin at multiples of four rows, not two, and of eight columns, not four.
+    // Levels begin at multiples of four rows and eight columns, and not of two rows and four
+    // columns.
     static constexpr Field<> kAlignToFourRows{0, 17, 16};
     static constexpr Flag kAlignToEightColumns{0, 15};
     static constexpr Flag kTiled{0, 14};
     static constexpr Flag kTiledY{0, 13};
-    // No room for levels lies between the slices. In place of kMipsToTheRight.
+    // The slices of an array have no room for mip levels between them. Generation 6 has
+    // kMipsToTheRight in the place of this bit.
     static constexpr Flag kPacksSlices{0, 10};
     static constexpr Field<> kLastRow{2, 29, 16};
     static constexpr Field<> kLastColumn{2, 13, 0};
@@ -31,22 +33,23 @@ struct SurfaceFields {
     static constexpr Field<> kSampleCountCode{4, 5, 3};
     static constexpr Field<> kMemoryControl{5, 19, 16};
     static constexpr Field<> kFirstLevel{5, 7, 4};
-    // Of a texture its levels less one, of a target its level.
+    // For a texture the number of levels less one, for a render target the level.
     static constexpr Field<> kLevels{5, 3, 0};
     static constexpr Offset kAuxiliaryAddress{6, 31, 12};
     static constexpr Field<> kAuxiliaryPitchLess1{6, 11, 3};
     static constexpr Flag kAuxiliaryEnable{6, 0};
-    // Where chroma begins that is sampled with its luma as one plane. In place of the three above.
+    // The row where chroma begins, for a surface whose luma and chroma are sampled as one plane.
+    // Takes the place of the three auxiliary fields.
     static constexpr Field<> kChromaRow{6, 13, 0};
-    // What pixels read that were cleared fast: red, green, blue and alpha, each 0 or 1.
+    // The colour of pixels that were cleared fast: red, green, blue and alpha, each 0 or 1.
     static constexpr Flag ClearColor(uint32_t channel) { return {7, 31 - channel}; }
-    // What each channel gives: without it a reader gets none.
+    // What a reader gets for each channel. With 0 here it gets nothing.
     static constexpr Field<> kChannelSelects{7, 27, 16};
     static constexpr uint32_t kEachChannelItself = 0x977;
     static constexpr Field<> kLeastLod{7, 11, 0};
 };
 
-// The number of a buffer's last element is spread over the three sizes.
+// A buffer has no width or height: the number of its last element is spread over the three sizes.
 constexpr void SetLastElement(SurfaceState& surface, uint32_t last) {
     surface.Set(SurfaceFields::kLastColumn, last & 0x7F);
     surface.Set(SurfaceFields::kLastRow, last >> 7 & 0x3FFF);
@@ -55,7 +58,7 @@ constexpr void SetLastElement(SurfaceState& surface, uint32_t last) {
 
 inline constexpr SurfaceState kNullSurface{{{0xE31D6000, 0, 0, 3}}};
 
-// Beside those of SamplerState.
+// The fields that generation 7 has beside those of SamplerState.
 struct SamplerFields {
     static constexpr uint32_t kLodFractionBits = 8;
 
@@ -65,13 +68,13 @@ struct SamplerFields {
     static constexpr Field<> kGreatestLod{1, 19, 8};
     static constexpr Field<> kCompareFunction{1, 3, 1};
     static constexpr Field<> kCubeControl{1, 0, 0};
-    // For u, v and w.
+    // The modes for u, v and w.
     static constexpr Field<ESamplerAddressing> kAddressModes[] = {{3, 8, 6}, {3, 5, 3}, {3, 2, 0}};
 };
 
 inline constexpr SamplerState kDefaultSampler{{{0xA0000001, 1, 0, 0x7E000}}};
 
-// Red, green, blue and alpha.
+// The border's colour in every form that a texture may have, each as red, green, blue and alpha.
 struct BorderColor {
     uint8_t unorm8[4];
 };

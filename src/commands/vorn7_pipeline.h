@@ -58,9 +58,9 @@ struct ConfigureStreamOutput : PipelineCommand<0x781E, 3> {
     static constexpr Flag kRenderingOff{1, 30};
     static constexpr Field<> kRasterizedStream{1, 28, 27};
     static constexpr Flag kStatistics{1, 25};
-    // One bit each.
+    // One bit for each buffer that is written.
     static constexpr Field<> kBuffers{1, 11, 8};
-    // What each stream reads of a vertex, in pairs of rows of 16 bytes.
+    // How much of a vertex each stream reads, in pairs of rows of 16 bytes.
     static constexpr Word<> kUrbReads{2};
     static constexpr Field<> UrbReadLengthLess1(uint32_t stream) {
         return {2, 8 * stream + 4, 8 * stream};
@@ -68,7 +68,8 @@ struct ConfigureStreamOutput : PipelineCommand<0x781E, 3> {
     static constexpr Flag SkipsFirstPair(uint32_t stream) { return {2, 8 * stream + 5}; }
 };
 
-// What one stream writes next: components of a row of the vertex, or so many words of nothing.
+// What one stream writes next: components of a row of the vertex or, for a gap, so many words that
+// stay as they are.
 struct StreamOutputDeclaration {
     uint16_t componentMask : 4 = 0;
     uint16_t row : 6 = 0;
@@ -79,7 +80,8 @@ struct StreamOutputDeclaration {
 };
 static_assert(sizeof(StreamOutputDeclaration) == 2);
 
-// As many entries follow as the busiest stream has, each with one declaration for every stream.
+// The entries that follow are as many as the busiest stream needs. Each has one declaration for
+// every stream.
 struct DeclareStreamOutputs : PipelineCommand<0x7917, 3> {
     static constexpr uint32_t kMostEntries = 128;
     static constexpr uint32_t kEntryWords = 2;

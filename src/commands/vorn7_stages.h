@@ -7,7 +7,7 @@
 
 namespace V6HDL::Vorn7 {
 
-// URB reads count pairs of rows of 16 bytes in all of these.
+// In all these commands, the URB read lengths and offsets count pairs of rows of 16 bytes.
 
 struct ConfigureHullStage : PipelineCommand<0x781B, 7> {
     static constexpr Field<> kSamplerGroups{1, 29, 27};
@@ -25,7 +25,8 @@ struct ConfigureHullStage : PipelineCommand<0x781B, 7> {
     static constexpr Field<> kFirstRegister{5, 23, 19};
     static constexpr Field<> kUrbReadLength{5, 16, 11};
     static constexpr Field<> kUrbReadOffset{5, 9, 4};
-    // Where the threads of a patch keep what they wait for.
+    // The first row of the part at the URB's end where the threads of a patch keep what they wait
+    // for.
     static constexpr Field<> kUrbTailRow{6, 11, 0};
 };
 
@@ -51,7 +52,7 @@ struct ConfigureDomainStage : KernelStage<0x781D, 6> {
     static constexpr Field<> kUrbReadOffset{4, 9, 4};
     static constexpr Field<> kLastThread{5, 31, 25};
     static constexpr Flag kStatistics{5, 10};
-    // The third coordinate of a point in a triangle.
+    // The tessellator computes the third coordinate of points in triangles.
     static constexpr Flag kComputesW{5, 2};
     static constexpr Flag kEnable{5, 0};
 };
@@ -64,7 +65,7 @@ struct ConfigureGeometryStage : KernelStage<0x7811, 7> {
     static constexpr Field<> kUrbReadOffset{4, 9, 4};
     static constexpr Field<> kFirstRegister{4, 3, 0};
     static constexpr Field<> kLastThread{5, 31, 25};
-    // The control data before the vertices names their streams, not the cuts between them.
+    // The control data before the vertices tells the stream of each, and not where strips are cut.
     static constexpr Flag kControlsStreams{5, 24};
     static constexpr Field<> kControlDataSize{5, 23, 20};
     static constexpr Field<> kLastInstance{5, 19, 15};
@@ -84,7 +85,7 @@ struct ConfigureGeometryStage : KernelStage<0x7811, 7> {
 
 enum class EComputedDepth : uint32_t { None, Any, NoLess, NoGreater };
 
-// What happens before and after the pixel kernel. Six idle words follow.
+// The tests before and after the pixel kernel. Six idle words follow the command.
 struct ConfigurePixelTests : PipelineCommand<0x7814, 3, 9> {
     static constexpr Flag kStatistics{1, 31};
     static constexpr Flag kDepthClear{1, 30};
@@ -122,7 +123,7 @@ struct ConfigurePixelStage : KernelStage<0x7820, 8> {
     static constexpr Flag kDispatch32{4, 2};
     static constexpr Flag kDispatch16{4, 1};
     static constexpr Flag kDispatch8{4, 0};
-    // Of the three kernels.
+    // Addresses and first payload registers of the up to three kernels.
     static constexpr Offset kKernels[] = {{1, 31, 6}, {6, 31, 6}, {7, 31, 6}};
     static constexpr Field<> kFirstRegisters[] = {{5, 22, 16}, {5, 14, 8}, {5, 6, 0}};
 
@@ -147,7 +148,7 @@ struct StageCommand : Record<WordCount> {
 struct PushConstants : StageCommand<7> {
     static constexpr uint32_t kNumbers[kStageCount] = {0x7815, 0x7819, 0x781A, 0x7816, 0x7817};
 
-    // Of 32 bytes each.
+    // How many registers of 32 bytes the buffer fills.
     static constexpr Field<> RegisterCount(uint32_t buffer) {
         return {1 + buffer / 2, buffer % 2 * 16 + 15, buffer % 2 * 16};
     }
@@ -160,7 +161,7 @@ struct PushConstants : StageCommand<7> {
     }
 };
 
-// Both in KiB.
+// The part of the push-constant space that a stage gets; both fields are in KiB.
 struct ReservePushSpace : StageCommand<2> {
     static constexpr Field<> kStart{1, 19, 16};
     static constexpr Field<> kSize{1, 4, 0};
@@ -180,11 +181,11 @@ struct BindSamplers : StageCommand<2> {
     constexpr explicit BindSamplers(EStage stage) : StageCommand(0x782B, stage) {}
 };
 
-// For every stage but the pixel stage.
+// The URB entries of a stage; the pixel stage has none.
 struct ReserveUrb : StageCommand<2> {
-    // In blocks of 8 KiB.
+    // Counts blocks of 8 KiB.
     static constexpr Field<> kStart{1, 29, 25};
-    // In rows of 64 bytes.
+    // Counts rows of 64 bytes.
     static constexpr Field<> kEntrySizeLess1{1, 24, 16};
     static constexpr Field<> kEntryCount{1, 15, 0};
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
-// Listed in services/adapter_flag.h.
+// The flags are listed in services/adapter_flag.h.
 enum class EAdapterFlag : uint32_t;
 
 namespace Dovr3D {

@@ -21,7 +21,7 @@ constexpr uint32_t MergeResult(uint32_t own, uint32_t called) {
     return (own & ~kHandedOn) | (called & kHandedOn);
 }
 
-// What the result says already stays, but for the success.
+// Replaces success by a failure and keeps the other bits of the result.
 constexpr uint32_t WithFailure(uint32_t result, uint32_t failure) {
     return (result & ~kSuccess) | failure;
 }

@@ -1,4 +1,5 @@
-// For sizes of surfaces and of hardware's tables, which are far from overflowing.
+// Rounding of the sizes of surfaces and of the hardware's tables. These are far from overflowing,
+// so nothing here checks for that.
 #pragma once
 
 #include <cstdint>

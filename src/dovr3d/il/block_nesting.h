@@ -1,5 +1,5 @@
-// What a walk through a list must know of opcodes: which open, close and leave blocks, which reach
-// beyond their operands, and how deep it stands.
+// What a walk through an instruction list must know of opcodes: which of them open, close and leave
+// blocks, which change registers that they don't name, and how deep the walk stands in blocks.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ constexpr bool IsContinueOpcode(EShaderOpcode opcode) {
 }
 
 // Instructions that change more temporaries than their destinations name: matrix products write the
-// registers behind it too, and functions share the temporaries of their callers.
+// registers behind the destination too, and functions share the temporaries of their callers.
 constexpr bool WritesManyTemporaries(EShaderOpcode opcode) {
     using enum EShaderOpcode;
     return (opcode >= MatrixProduct3x2 && opcode <= MatrixProduct4x4) || opcode == Call ||
@@ -45,7 +45,7 @@ struct SBlockNesting {
         switches += (opcode == EShaderOpcode::Switch) - (opcode == EShaderOpcode::EndSwitch);
     }
     constexpr bool IsOutsideAll() const { return !ifs && !IsInsideBreakable(); }
-    // A break would leave one of the blocks.
+    // Whether there is an open block that a break would leave.
     constexpr bool IsInsideBreakable() const { return loops || switches; }
 };
 

@@ -32,7 +32,7 @@ uint32_t CShaderConditionalExpressionSimplifier::ProcessInstruction(
     drop = isSkipping_;
     if (!drop)
         ForgetOverwritten(instruction);
-    // Of what a predicate may hold back, nothing is concluded.
+    // Nothing is concluded from an instruction that its predicate may hold back.
     const bool isSureToRun = !drop && !instruction.GetOpcodeToken().IsPredicated();
     switch (instruction.GetOpcode()) {
     case IfCompare:
@@ -79,7 +79,7 @@ auto CShaderConditionalExpressionSimplifier::GetTemporary(const CShaderInstructi
     return SValue{token.number, token.GetSelector(0)};
 }
 
-// What holds where the condition of an `if` does.
+// What is sure to hold inside an `if`, because its condition does.
 auto CShaderConditionalExpressionSimplifier::GetCondition(const CShaderInstruction& instruction)
     -> std::optional<SFact> {
     const std::optional<SValue> value = GetTemporary(instruction);
@@ -149,7 +149,7 @@ uint32_t CShaderConditionalExpressionSimplifier::BeginSwitch(
     if (const std::optional<SValue> selector = GetTemporary(instruction); selector && isSureToRun) {
         block.isTracked = true;
         block.selector = *selector;
-        // Nothing runs before the first case.
+        // Instructions between the `switch` and its first case never run.
         isSkipping_ = true;
     }
     return PushBlock(block);
@@ -170,19 +170,20 @@ uint32_t CShaderConditionalExpressionSimplifier::BeginCase(
         condition = SFact{block->selector, true, instruction.GetSourceImmediate(0, 0)};
         outcome = Evaluate(*condition);
     }
-    // Nobody comes here: neither from the switch nor from the case before.
+    // The case can't be reached: neither from the `switch` nor from the case before.
     if (drop && outcome == false)
         return kSuccess;
     drop = false;
     isSkipping_ = false;
     ForgetBlockFacts();
-    // The case before may run on into this one, with another value.
+    // Only the first case that is entered tells the value: into a later one, the case before may
+    // run on with another value.
     const bool isFirst = !block->isCaseEntered;
     block->isCaseEntered = true;
     return condition && !outcome && isFirst ? AddFact(*condition) : kSuccess;
 }
 
-// A break that ends a case whatever happens.
+// Called for a break that ends a case whatever happens.
 void CShaderConditionalExpressionSimplifier::LeaveCase() {
     SBlock* block = FindBlock(EBlockKind::Switch);
     if (!block || !block->isTracked)
@@ -245,7 +246,8 @@ void CShaderConditionalExpressionSimplifier::ForgetOverwritten(
     }
     for (uint32_t slot = 0; slot < instruction.GetDestinationOperandCount(); ++slot) {
         const SDestinationToken token = instruction.GetDestinationOperand(slot);
-        // An index reaches into an array, about which there are no facts.
+        // Facts are about single temporaries: an index reaches into an array, about which there are
+        // none.
         if (token.GetType() != ERegisterType::Temporary || token.HasRelativeIndex() ||
             token.HasIndexOffset())
             continue;

@@ -17,14 +17,15 @@ namespace Dovr3D {
 
 class CShaderConditionalExpressionSimplifier {
 public:
-    // Before each function.
+    // Called before each function.
     void Reset();
 
-    // Also refuses an `else` or an end that belongs to no open block.
+    // Sets `drop` when the instruction is to be left out. Refuses an `else` or an end that belongs
+    // to no open block.
     uint32_t ProcessInstruction(const CShaderInstruction& instruction, bool& drop);
 
 private:
-    // One component of a temporary.
+    // One component of a temporary register.
     struct SValue {
         uint32_t reg;
         uint32_t component;
@@ -33,7 +34,7 @@ private:
     };
     struct SFact {
         SValue value;
-        bool isEqual; // else it differs
+        bool isEqual; // or else the value differs from the constant
         uint32_t constant;
         uint32_t depth = 0; // of the block in which it holds
     };
@@ -41,13 +42,13 @@ private:
     enum class EBlockKind { If, Loop, Switch };
     struct SBlock {
         EBlockKind kind;
-        // If: the outcome is known, only the branch that runs is left of it.
+        // For an `if`: its outcome is known, and only the branch that runs is left of it.
         bool isDecided = false;
-        // Switch: facts are kept about the value that it tests.
+        // For a `switch`: facts are kept about the value that it tests.
         bool isTracked = false;
         SValue selector{};
-        bool isCaseEntered = false; // some case may run up to here
-        // Loop: that of the loop around it.
+        bool isCaseEntered = false; // a case was entered that no break has ended
+        // For a loop: the value of loopDepth_ outside it.
         uint32_t outerLoopDepth = 0;
     };
 
@@ -67,20 +68,22 @@ private:
     SBlock* FindBlock(EBlockKind kind);
 
     uint32_t AddFact(SFact fact);
-    // Those that hold in the innermost block alone.
+    // Forgets the facts that hold in the innermost block alone.
     void ForgetBlockFacts();
     void ForgetOverwritten(const CShaderInstruction& instruction);
     std::optional<bool> Evaluate(const SFact& condition) const;
 
-    // In the order in which they were found, the outermost blocks first. Both arrays keep their
-    // memory when facts and blocks go.
+    // The facts in the order in which they were found, those of the outermost blocks first. Both
+    // arrays keep their memory when facts and blocks go.
     Ktl::CDynamicArray<SFact, CAllocator> facts_;
     uint32_t factCount_ = 0;
     Ktl::CDynamicArray<SBlock, CAllocator> blocks_;
     uint32_t depth_ = 0;
-    // Of the innermost loop. A later instruction of its body may change what held outside.
+    // The depth of the innermost loop. Later instructions of its body may change what held outside
+    // it.
     uint32_t loopDepth_ = 0;
-    // What stands here can't run. The innermost decided `if` or tracked `switch` knows until where.
+    // The instructions that come now can't run. The innermost decided `if` or tracked `switch`
+    // knows where that ends.
     bool isSkipping_ = false;
 };
 

@@ -13,7 +13,7 @@ uint32_t CShaderConstantBufferMap::AddEntries(
         entries[component++] = {value, rest};
         ++value.component;
     }
-    // What was there before may now go on in the new values.
+    // The new values may continue a run that begins in the entries before them.
     for (uint32_t i = 3; i > 0; --i) {
         SConstantComponent next = entries[i - 1].value;
         ++next.component;

@@ -19,7 +19,7 @@ struct SConstantComponent {
     uint32_t buffer = 0;
     uint32_t element = 0;
     uint32_t component = 0;
-    // Applied to the value beforehand; None leaves it as it is.
+    // An operation that is applied to the value before it is stored; None leaves it as it is.
     EShaderOpcode operation = EShaderOpcode::None;
 
     bool operator==(const SConstantComponent&) const = default;

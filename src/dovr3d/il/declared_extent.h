@@ -5,7 +5,8 @@
 
 namespace Dovr3D {
 
-// With the gaps between them: the size of a table that their indices lead into.
+// How many registers there are up to the highest declared one, with the gaps between them: the size
+// of a table that their indices lead into.
 inline uint32_t CountUpToHighest(const CShaderDecl& list) {
     return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
 }

@@ -14,8 +14,8 @@ namespace {
 using SAccess = SShaderDirectConstantBufferAccessData;
 
 constexpr uint32_t kElementsPerBlock = 8;
-// What remains of a read that is free or worth nothing. It stays above 0, the mark of merged
-// records.
+// The weight of a read that gains nothing from a register. It is above 0, which marks records that
+// were merged into others.
 constexpr float kLeastWeight = 1e-6f;
 
 float KeepAboveZero(float weight) {
@@ -43,7 +43,8 @@ uint32_t CShaderDirectConstantBufferAccessList::AddAccess(const SAccess& access)
     }
     if (!records_.SetElement(position, merged))
         return kOutOfMemory;
-    // Also the components that came with the merged records: the next read of them belongs here.
+    // Includes the components that came with the merged records, so that the next read of them
+    // finds this one.
     for (uint32_t component = 0; component < 4; ++component) {
         const SShaderDirectConstantBufferAccessType key{access.buffer, access.element, component};
         uint32_t found;
@@ -120,7 +121,7 @@ struct CShaderDirectConstantBufferAccessList::SBlock {
     auto operator<=>(const SBlock&) const = default;
 };
 
-// One bit an element.
+// Answers one bit for each element of the block that is read.
 uint32_t CShaderDirectConstantBufferAccessList::GetUsedElements(const SBlock& block) const {
     uint32_t elements = 0;
     for (const SAccess& record : records_) {
@@ -131,7 +132,7 @@ uint32_t CShaderDirectConstantBufferAccessList::GetUsedElements(const SBlock& bl
 }
 
 void CShaderDirectConstantBufferAccessList::ScoreBlocks(CLists others) {
-    // Blocks from here on are still to be scored.
+    // The first block that may still have to be scored.
     SBlock first;
     while (true) {
         const SAccess* next = nullptr;
@@ -155,8 +156,8 @@ void CShaderDirectConstantBufferAccessList::ScoreBlock(const SBlock& block, CLis
         coveredElements |= other->GetUsedElements(block);
     const uint32_t ownElements = GetUsedElements(block) & ~coveredElements;
 
-    // What a record gains by sparing its share of a load. Loads fetch four elements; a fifth and a
-    // sixth need another one.
+    // What a record gains by sparing its share of a load: `highGain` for the fifth and sixth
+    // element, `gain` for all others. Loads fetch four elements, so those two need a second load.
     float gain = 0;
     float highGain = 0;
     if (ownElements) {
@@ -196,13 +197,13 @@ uint32_t CShaderDirectConstantBufferAccessList::SelectByWeight(
     float threshold, uint32_t componentBudget, uint32_t registerBudget) {
     selection_.Delete();
     uint32_t componentCount = 0;
-    // In hundredths of a register.
+    // Counted in hundredths of a register.
     uint64_t cost = 0;
     uint32_t waitingSingles = 0; // single components that a triple may take along
     uint32_t freeSingles = 0;    // components that triples left free
     const SAccess* last = nullptr;
     while (true) {
-        // The heaviest after the last one; of equal ones the first.
+        // Finds the heaviest record after the last one; of equally heavy ones the first.
         const SAccess* next = nullptr;
         for (const SAccess& record : records_) {
             const bool isLater = !last || record.weight < last->weight ||

@@ -26,7 +26,7 @@ struct SShaderDirectConstantBufferAccessData {
     uint32_t orderKey = 0;
     // 0 once the record was merged into another.
     float weight = 0;
-    // What each of the reads does with the value first; None when they differ.
+    // The operation that every read applies to the value first; None when the reads differ.
     EShaderOpcode operation = EShaderOpcode::None;
 };
 
@@ -51,27 +51,29 @@ public:
     uint32_t GetCoveredMask(uint32_t buffer, uint32_t element) const;
     uint32_t CountComponents() const;
 
-    // From the weight of all components to that of one.
+    // Turns the weight of a record, which counts for all its components, into that of one
+    // component.
     void NormalizeWeights();
 
-    // Both weigh the reads of a region against those around it, whose lists they are given. A value
-    // that an outer region reads anyway costs nothing here.
+    // ReduceCovered and ScoreBlocks weigh the reads of a region against those of the regions around
+    // it, whose lists they are given. A value that an outer region reads anyway costs nothing here.
     using CLists = std::span<const CShaderDirectConstantBufferAccessList* const>;
-    // For a region that may not run: each component by itself.
+    // Weighs a region that may not run: each component counts by itself.
     void ReduceCovered(CLists others);
-    // For one that does: a load fetches a block of elements, whose reads share its cost.
+    // Weighs a region that always runs: a load fetches a block of elements, whose reads share its
+    // cost.
     void ScoreBlocks(CLists others);
     uint32_t GetBlockCount() const { return blockCount_; }
     uint32_t GetComponentCount() const { return componentCount_; }
     uint32_t GetReadCount() const { return readCount_; }
 
-    // Selects the heaviest records that fit into so many components and registers.
+    // Selects the heaviest records, as many as fit into so many components and registers.
     uint32_t SelectByWeight(float threshold, uint32_t componentBudget, uint32_t registerBudget);
-    // Selects all, in the order in which they lie in their buffers.
+    // Selects all records below the buffer limit, in the order in which they lie in their buffers.
     uint32_t OrderByAddress();
     // Brings the selected records that are read last to the front.
     void SortSelectionByKey();
-    // Positions of records.
+    // The positions of the selected records.
     std::span<const uint32_t> GetSelection() const {
         return {selection_.begin(), selection_.GetSize()};
     }
@@ -84,13 +86,13 @@ private:
         uint32_t element;
         uint32_t component;
     };
-    // The elements that one load fetches.
+    // The elements that are loaded together.
     struct SBlock;
 
     uint32_t GetUsedElements(const SBlock& block) const;
     void ScoreBlock(const SBlock& block, CLists others);
 
-    // The record that holds a component.
+    // Finds the record that holds a component.
     Ktl::CHashTable<SShaderDirectConstantBufferAccessType, uint32_t, CAllocator> positions_;
     Ktl::CDynamicArray<SShaderDirectConstantBufferAccessData, CAllocator> records_;
     Ktl::CDynamicArray<uint32_t, CAllocator> selection_;

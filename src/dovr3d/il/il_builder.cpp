@@ -21,7 +21,7 @@ void SetDestination(CShaderInstruction& instruction, uint32_t slot, const SOpera
 void SetSource(CShaderInstruction& instruction, uint32_t slot, const SOperand& operand) {
     SSourceToken token(operand.type, operand.number, operand.swizzle);
     if (operand.type == ERegisterType::Immediate) {
-        // Readers of immediates take the values as they stand.
+        // Whoever reads an immediate takes its values in order, so the swizzle is applied here.
         for (uint32_t i = 0; i < operand.number; ++i)
             instruction.SetSourceImmediate(slot, i, operand.values[token.GetSelector(i)]);
         token.SetSwizzle(SSourceToken::kIdentitySwizzle);

@@ -4,8 +4,9 @@
 //   CILBuilder il(*shader);
 //   il.Emit(Sample, IL::Temporary(0), IL::Input(2), IL::Resource(0), IL::Sampler(0));
 //   il.Emit(Multiply, IL::Output(0).Write("xyz").Saturate(), -IL::Temporary(0)["zyx"],
-//   IL::Float(2)); il.Emit(IL::Comparing(IfCompare, EComparison::Less), IL::Temporary(0)["w"],
-//   IL::Float(0.5f)); return il.Finish();
+//       IL::Float(2));
+//   il.Emit(IL::Comparing(IfCompare, EComparison::Less), IL::Temporary(0)["w"], IL::Float(0.5f));
+//   return il.Finish();
 //
 // The builder declares the temporaries that it has seen; all else the caller declares. After the
 // first failure it appends nothing more and keeps that result.
@@ -27,7 +28,7 @@ namespace Dovr3D::IL {
 constexpr uint32_t GetComponent(char letter) {
     return letter == 'w' ? 3 : letter - 'x';
 }
-// "xz" is 5.
+// The write mask that the letters stand for, bit 0 for x: "xz" is 5.
 constexpr uint32_t Mask(std::string_view letters) {
     uint32_t mask = 0;
     for (char letter : letters)
@@ -62,14 +63,14 @@ struct SOperand {
     uint32_t offset = 0;
     bool hasVertex = false;
     uint32_t vertex = 0;
-    SSourceToken index{}; // of type None without an index register
+    SSourceToken index{}; // its type is None when there is no index register
     std::array<uint32_t, 4> values{};
 
     constexpr SOperand Write(uint32_t mask) const { return With(&SOperand::writeMask, mask); }
     constexpr SOperand Write(std::string_view letters) const { return Write(Mask(letters)); }
     constexpr SOperand Saturate(bool on = true) const { return With(&SOperand::isSaturated, on); }
 
-    // On top of the swizzle that the operand has.
+    // Swizzles what the operand's own swizzle gives.
     constexpr SOperand Select(uint32_t second) const {
         return With(&SOperand::swizzle, ComposeSwizzles(swizzle, second));
     }
@@ -81,15 +82,15 @@ struct SOperand {
         return With(&SOperand::isAbsolute, true).With(&SOperand::isNegated, false);
     }
 
-    // The element of a constant buffer or an array.
+    // Names an element of a constant buffer or an array.
     constexpr SOperand At(uint32_t element) const {
         return With(&SOperand::offset, element).With(&SOperand::hasOffset, true);
     }
-    // An input of a geometry shader.
+    // Names the vertex that an input of a geometry shader belongs to.
     constexpr SOperand OfVertex(uint32_t which) const {
         return With(&SOperand::vertex, which).With(&SOperand::hasVertex, true);
     }
-    // Adds the first component that `indexRegister` reads.
+    // Adds an index register: the first component that the operand reads counts.
     constexpr SOperand IndexedBy(const SOperand& indexRegister) const {
         return With(&SOperand::index,
             SSourceToken(indexRegister.type, indexRegister.number, indexRegister["x"].swizzle));

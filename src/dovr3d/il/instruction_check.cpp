@@ -7,7 +7,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Some register files may stand only in certain slots of certain opcodes. One bit a slot.
+// Register files that may stand only in certain slots of certain opcodes have such a table: for
+// each opcode one bit a slot.
 using SlotTable = std::array<uint8_t, kShaderOpcodeSpace>;
 
 enum ESlots : uint8_t {
@@ -60,7 +61,7 @@ constexpr SlotTable kSamplerSources = MakeSlotTable({
     {GatherCompare, kSlot2},
     {GatherOffset, GatherOffsetCompare, kSlot3},
 });
-// Writable resources and the memory of thread groups and threads.
+// Where writable resources and the memory of thread groups and threads may stand.
 constexpr SlotTable kMemorySources = MakeSlotTable({
     {Load, kSlot1},
     {ResourceInfo, ResourceInfoReciprocal, kSlot1},
@@ -107,7 +108,7 @@ constexpr bool MayStandIn(const SlotTable& table, EShaderOpcode opcode, uint32_t
     return slot < 8 && (table[static_cast<uint32_t>(opcode)] >> slot & 1);
 }
 
-// A register whose one component is an index.
+// Whether the token is a register that can serve as an index: it reads one component.
 template <class... Types>
 constexpr bool IsIndexRegister(SSourceToken token, Types... allowedTypes) {
     constexpr uint32_t kForbidden = SSourceToken::kNegate | SSourceToken::kAbsolute |
@@ -159,7 +160,7 @@ bool IsPredicateAllowed(SSourceToken token) {
            !(token.bits & (SSourceToken::kAbsolute | kFirstIndexAndOffsets));
 }
 
-// Registers that hold values, in files that an index may reach into.
+// Checks registers that hold values, in files that an index may reach into.
 bool IsIndexableSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     const SSourceToken token = instruction.GetSourceOperand(slot);
     if ((token.bits & kModifiers) && !HasSign(instruction.GetSourceDataType(slot)))
@@ -176,7 +177,7 @@ bool IsIndexableSourceAllowed(const CShaderInstruction& instruction, uint32_t sl
     return token.HasSecondRelativeIndex() ? token.number == 0 : !token.HasSecondIndexOffset();
 }
 
-// Samplers and resources: an index picks one of all of them or there is none.
+// Checks samplers and resources: an index picks one of all of them, or there is no index.
 bool IsBindingAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     const SSourceToken token = instruction.GetSourceOperand(slot);
     constexpr uint32_t kForbidden = kModifiers | SSourceToken::kTexelOffsets |
@@ -215,7 +216,7 @@ bool IsSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     case ERegisterType::Sampler:
         return MayStandIn(kSamplerSources, opcode, slot) && IsBindingAllowed(instruction, slot);
     case ERegisterType::Resource:
-        // Which resource it is shows when the shader runs; its dimension must be known before.
+        // An index picks the resource when the shader runs; its dimension must be known before.
         return MayStandIn(kResourceSources, opcode, slot) && IsBindingAllowed(instruction, slot) &&
                (!token.HasRelativeIndex() || instruction.HasResourceDimension());
     case ERegisterType::DirectConstant: {
@@ -254,7 +255,7 @@ bool IsSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     case ERegisterType::Pointer:
         return MayStandIn(kPointerSources, opcode, slot);
     case ERegisterType::DebugValue:
-        // It has two components.
+        // A debug value has two components.
         return !(token.bits & (kModifiers | kFirstIndexAndOffsets)) && token.GetSelector(0) < 2 &&
                token.GetSelector(1) < 2;
     default:
@@ -284,7 +285,7 @@ bool CShaderInstruction::CheckRules() {
         isAllowed &= IsSourceAllowed(*this, slot);
         if (hasParameters)
             isAllowed &= GetSourceParameter(slot) != 0;
-        // Readers of immediates take the values as they stand.
+        // Whoever reads an immediate ignores its swizzle.
         if (GetSourceOperand(slot).GetType() == ERegisterType::Immediate)
             sources_[slot].token.SetSwizzle(SSourceToken::kIdentitySwizzle);
     }

@@ -74,7 +74,7 @@ private:
 
 } // namespace
 
-// All that follows the opcode token and the source count.
+// Goes through all fields that follow the opcode token and the source count.
 template <class Instruction, class Stream>
 void CShaderInstruction::TransferFields(Instruction& instruction, Stream& stream) {
     const EShaderOpcode opcode = instruction.GetOpcode();
@@ -174,7 +174,7 @@ uint32_t CShaderInstruction::Decode(std::span<const uint8_t> encoded) {
         constexpr uint32_t kSmallestSource = sizeof(uint32_t) + sizeof(SSourceToken);
         uint32_t sourceCount = 0;
         reader.Transfer(sourceCount);
-        // A count that the bytes can't hold would only buy memory.
+        // Refused at once: memory would be allocated for sources that the bytes can't hold.
         if (sourceCount > reader.GetRestSize() / kSmallestSource)
             return kInvalidRequest;
         const uint32_t result = AllocateOperandSlots(GetDestinationOperandCount(), sourceCount);

@@ -23,7 +23,7 @@ public:
 
     // Checks the instruction first. What fails the check, or finds no memory, isn't appended.
     uint32_t Append(CShaderInstruction& instruction);
-    // For callers that hold encoded instructions. Nothing looks at them before BuildIndex.
+    // Serves callers that hold encoded instructions, which nothing checks before BuildIndex.
     uint32_t AppendEncoded(std::span<const uint8_t> encoded);
 
     // Finds where each instruction begins. Stops at the first that doesn't decode; those before it
@@ -32,20 +32,22 @@ public:
     uint32_t GetInstructionCount() const { return offsets_.GetSize(); }
     // A number past the last instruction succeeds and leaves the record as it is: callers count.
     uint32_t GetInstruction(uint32_t number, CShaderInstruction& out) const;
-    // Without decoding the rest. None past the last instruction.
+    // Finds the opcode without decoding the rest. None past the last instruction.
     EShaderOpcode GetOpcode(uint32_t number) const;
-    // The bytes of so many instructions in a row, as far as the list has them.
+    // The bytes of so many instructions in a row, or of fewer where the list ends.
     std::span<const uint8_t> GetEncoded(uint32_t first, uint32_t count) const;
 
     bool IsEmpty() const { return stream_.GetSize() == 0; }
-    // All that was appended, in one piece until more is. Empty also when memory ran out.
+    // All that was appended, in one piece, which stays valid until more is appended. Empty also
+    // when memory ran out.
     std::span<const uint8_t> GetEncoded();
 
 private:
     Ktl::CStream<CAllocator> stream_;
-    // The part of the stream that lies in one piece: what was appended later is missing.
+    // The part of the stream that lies in one piece; what was appended later is not in it.
     std::span<const uint8_t> joined_;
-    // Into the joined part. Its address changes whenever more is joined to it.
+    // Where in the joined part each instruction begins. Offsets, as the part moves whenever more is
+    // joined to it.
     Ktl::CDynamicArray<uint32_t, CAllocator> offsets_;
 };
 

@@ -12,7 +12,7 @@ bool IsPlainTemporary(SDestinationToken token) {
            !token.HasRelativeIndex() && !token.HasIndexOffset();
 }
 
-// One component of a temporary, as it is.
+// Whether the token reads one component of a temporary without changing it.
 bool IsPlainTemporary(SSourceToken token) {
     return token.GetType() == ERegisterType::Temporary && !token.HasIndexOrOffsets() &&
            !token.IsNegated() && !token.IsAbsolute() && token.IsReplicating();
@@ -50,7 +50,8 @@ std::optional<uint32_t> CountIntegerPasses(
     return static_cast<uint32_t>(count);
 }
 
-// Each step rounds: the range divided by the step may be a pass off.
+// The range divided by the step may be a pass off, as each step of the loop rounds: the passes are
+// counted one by one.
 std::optional<uint32_t> CountFloatPasses(float start, float bound, float step, bool includesBound) {
     constexpr uint32_t kMaxCount = 4096; // nobody unrolls so long a loop
     if (!(step > 0) || std::isunordered(start, bound))
@@ -156,7 +157,8 @@ uint32_t CShaderLoopInformation::RecognizeMove(
         return kSuccess;
     if (!source->base)
         return AddDependentVars(instruction, index, *source, 0, step);
-    // A copy of a copy has what the first one has, unless the variable was stepped between them.
+    // A copy of a copy counts as a copy of the first variable, unless that was stepped between
+    // them.
     const SShaderLoopInductionVar& root = *source->base;
     const bool isSteppedSince =
         root.definitionCount && root.definitionIndex > source->definitionIndex;
@@ -213,7 +215,7 @@ uint32_t CShaderLoopInformation::RecognizeDivide(
     if (!IsImmediate(instruction, 1) || !IsPlainTemporary(token))
         return kSuccess;
     const SShaderLoopInductionVar* source = FindInductionVar(token.number, token.GetSelector(0));
-    // What follows from a variable that itself follows from another isn't kept.
+    // Only one level is kept: nothing follows from a variable that itself follows from another.
     if (!source || !source->isValid || source->base)
         return kSuccess;
     return AddDependentVars(instruction, index, *source, 1, step);
@@ -247,7 +249,7 @@ void CShaderLoopInformation::ComputeTripCount() {
     }
 }
 
-// Looks at the moves directly before the loop.
+// Looks for the value in the moves directly before the loop.
 uint32_t CShaderLoopInformation::FindInitialValue(
     const CShaderInstructionList& instructions, SShaderLoopInductionVar& variable) const {
     CShaderInstruction instruction;
@@ -299,7 +301,7 @@ uint32_t CShaderLoopInformation::FinishInductionVariables(
             continue;
         variable.step = base.step;
         variable.bound = base.bound;
-        // Made before the base is stepped, a copy stays one step behind.
+        // A copy that is made before its base is stepped stays one step behind it.
         if (variable.definitionIndex < base.definitionIndex && base.bound.IsImmediate() &&
             IsInteger(base.dataType))
             variable.bound.value -= base.step;

@@ -22,8 +22,8 @@ namespace Dovr3D {
 // nothing that is known.
 struct SLoopValue {
     SSourceToken token{};
-    uint32_t value = 0;       // of an immediate
-    uint32_t indexOffset = 0; // of an element
+    uint32_t value = 0;       // when the token is an immediate
+    uint32_t indexOffset = 0; // when it is an element of a constant buffer
 
     static SLoopValue FromImmediate(uint32_t value) {
         return {{ERegisterType::Immediate, 1}, value};
@@ -35,32 +35,36 @@ struct SShaderLoopInductionVar {
     uint32_t reg = UINT32_MAX;
     uint32_t component = 0;
     bool isValid = true;
-    // How many instructions define it in each pass, and the one that does if it is the only one.
+    // How many instructions define the variable in each pass, and which one does if it is the only
+    // one.
     uint32_t definitionCount = 0;
     uint32_t definitionIndex = UINT32_MAX;
-    // Float, Signed or Unsigned.
+    // One of Float, Signed and Unsigned.
     ESourceDataType dataType = ESourceDataType::None;
     SLoopValue start{};
-    // What the loop's test compares the counter with; for the others the value after the last pass.
+    // For the counter, what the loop's test compares it with; for the others their value after the
+    // last pass.
     SLoopValue bound{};
-    // Added in each pass. Of a variable that follows from another: the constant of its definition.
+    // What is added in each pass. For a variable that follows from another, the constant in its
+    // definition.
     uint32_t step = 0;
-    // Only the counter: the comparison that leaves the loop, and which outcome does.
+    // Set for the counter alone: the comparison that leaves the loop, and which outcome does.
     EComparison comparison = EComparison::None;
     ETestSelector testSelector = ETestSelector::None;
-    // For a variable that follows from another: that one, and how. Move makes a copy, the others
-    // add the step or divide by it.
+    // For a variable that follows from another: `base` is that one, and `opcode` says how. Move
+    // makes a copy, the others add the step or divide by it.
     const SShaderLoopInductionVar* base = nullptr;
     EShaderOpcode opcode = EShaderOpcode::None;
 };
 
-// Numbers of instructions, UINT32_MAX while there is none, and what the loop's body holds.
+// Where a loop has its parts, as numbers of instructions (UINT32_MAX while there is none), and what
+// its body holds.
 struct SLoopFacts {
     uint32_t startIndex = UINT32_MAX;
-    uint32_t stepIndex = UINT32_MAX; // an end that steps the counter itself
+    uint32_t stepIndex = UINT32_MAX; // the loop's end, if that steps the counter itself
     uint32_t endIndex = UINT32_MAX;
     uint32_t exitIndex = UINT32_MAX; // where the loop is left
-    uint32_t testIndex = UINT32_MAX; // the comparison before
+    uint32_t testIndex = UINT32_MAX; // the comparison that the exit depends on
 
     bool isRepeat = false;
     bool hasExitTest = false; // it ends when its counter says so and not before
@@ -71,10 +75,10 @@ struct SLoopFacts {
     bool hasContinue = false;
     bool hasCall = false;
     bool hasInterfaceCall = false;
-    bool runsOnce = false; // at most
+    bool runsOnce = false; // or not at all
     bool readsCounter = false;
     bool indexesWithInductionVar = false;
-    // What is to be done with it.
+    // What the compiler has decided to do with the loop.
     bool isToBeUnrolled = false;
     bool isToBeUnrolledPartially = false;
 };
@@ -83,7 +87,7 @@ class CShaderLoopInformation : public Ktl::CObject<CAllocator> {
 public:
     using CInductionVars = Ktl::CLinkedList<SShaderLoopInductionVar, CAllocator>;
 
-    // For a shader with so many temporaries.
+    // `temporaryCount` is that of the shader.
     static uint32_t Create(uint32_t temporaryCount, CShaderLoopInformation*& out) {
         return CreateObject(out, temporaryCount);
     }
@@ -98,14 +102,14 @@ public:
     // Describes the variable that the exit test reads. Invalid until the compiler has found it.
     SShaderLoopInductionVar& GetCounter() { return counter_; }
     const SShaderLoopInductionVar& GetCounter() const { return counter_; }
-    // All others.
+    // All induction variables but the counter.
     const CInductionVars& GetInductionVars() const { return inductionVars_; }
-    // The counter or another; null when the component is none.
+    // Finds the counter or another induction variable; null when the component is none.
     SShaderLoopInductionVar* FindInductionVar(uint32_t reg, uint32_t component);
     void InvalidateInductionVars();
 
-    // What the body has written so far, four bits a temporary. It can't become an induction
-    // variable any more.
+    // The components that the body has written so far, four bits for each temporary. A component
+    // that is in here can't become an induction variable any more.
     Ktl::CBitSet<CAllocator>& GetWrittenComponents() { return writtenComponents_; }
 
     // The components that an instruction made or kept induction variables.
@@ -113,11 +117,11 @@ public:
         uint32_t reg = UINT32_MAX;
         uint32_t mask = 0;
     };
-    // For each instruction that runs in every pass, once the counter is valid.
+    // Called for each instruction that runs in every pass, once the counter is valid.
     uint32_t RecognizeInductionStep(
         const CShaderInstruction& instruction, uint32_t index, SStep& step);
 
-    // At the end of the loop, in this order.
+    // Called at the end of the loop, in this order.
     void ComputeTripCount();
     uint32_t FinishInductionVariables(const CShaderInstructionList& instructions);
     // How often the body runs, if that is known.
@@ -128,8 +132,8 @@ private:
         return !writtenComponents_.IsSet(reg * 4 + component);
     }
     uint32_t AddInductionVar(const SShaderLoopInductionVar& variable, SStep& step);
-    // One for each component of the destination that can be an induction variable. The source that
-    // holds the constant is ignored for a copy.
+    // Adds a variable for each component of the destination that can be one. `constantSlot` is the
+    // source that holds the constant; a copy has none.
     uint32_t AddDependentVars(const CShaderInstruction& instruction, uint32_t index,
         const SShaderLoopInductionVar& base, uint32_t constantSlot, SStep& step);
     void StepCounter(uint32_t constant, uint32_t index, SStep& step);

@@ -16,7 +16,7 @@ enum class EShaderOpcode : uint32_t {
 };
 
 // An opcode is 9 bits wide and every table reaches that far, so that an opcode from outside needs
-// no test. From the count on they are no instruction.
+// no test. Numbers from kShaderOpcodeCount on stand for no instruction.
 inline constexpr uint32_t kShaderOpcodeCount = static_cast<uint32_t>(EShaderOpcode::EndProgram) + 1;
 inline constexpr uint32_t kShaderOpcodeSpace = 512;
 
@@ -37,8 +37,8 @@ enum class EOpcodeProperty : uint16_t {
     Compares = 0x1,     // the opcode token names a comparison
     Tests = 0x2,        // the opcode token says whether zero or non-zero passes
     Labelled = 0x4,     // a label number belongs to the instruction
-    Streamed = 0x8,     // the number of an output stream does
-    LoopFlag = 0x10,    // the loop flag does
+    Streamed = 0x8,     // the number of an output stream belongs to it
+    LoopFlag = 0x10,    // the loop flag belongs to it
     SourceCount = 0x20, // the instruction says itself how many sources it has
     FlowControl = 0x40,
     Samples = 0x80,      // one source is a sampler

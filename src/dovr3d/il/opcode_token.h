@@ -7,7 +7,8 @@
 
 namespace Dovr3D {
 
-// Numbered as Direct3D 9 numbers them; the compiler's conditional modifiers are the same.
+// The comparisons are numbered as Direct3D 9 numbers them; the compiler's conditional modifiers are
+// the same.
 enum class EComparison : uint32_t {
     None,
     Greater,
@@ -68,8 +69,8 @@ struct SOpcodeToken {
     // What kind of synchronisation EShaderOpcode::Synchronize asks for.
     constexpr uint32_t GetSubCode() const { return (bits & kSubCodeMask) >> kSubCodeShift; }
     constexpr void SetSubCode(uint32_t code) { Set(kSubCodeMask, code << kSubCodeShift); }
-    // The instruction names the dimension of its resource itself: which resource it is, an index
-    // decides when the shader runs.
+    // The instruction itself names the dimension of its resource, because an index picks the
+    // resource when the shader runs.
     constexpr bool HasResourceDimension() const { return (bits & kResourceDimension) != 0; }
     constexpr void SetHasResourceDimension(bool on) { Set(kResourceDimension, on ? ~0u : 0); }
 

@@ -30,7 +30,7 @@ public:
 
     uint32_t GetCapacity() const { return capacity_; }
 
-    // Back to the inline slots, all of them default.
+    // Goes back to the inline slots, all of them default.
     void Reset() {
         if (overflow_) [[unlikely]] {
             FreeMemory(overflow_);
@@ -45,10 +45,10 @@ public:
     // out: the inline slots are then all there is.
     bool Allocate(uint32_t count);
 
-    // Takes over count and contents. False as above.
+    // Takes over count and contents. False when memory ran out, as with Allocate.
     bool CopyFrom(const COperandSlots& other);
 
-    // For reading: past the capacity a default slot.
+    // Reads a slot. Past the capacity that is a default one.
     const Slot& operator[](uint32_t index) const {
         static constexpr Slot kDefault{};
         if (index >= capacity_) [[unlikely]]
@@ -56,7 +56,7 @@ public:
         return index < kInlineCount ? slots_[index] : overflow_[index - kInlineCount];
     }
 
-    // Null past the capacity.
+    // Null for an index past the capacity.
     Slot* Find(uint32_t index) {
         if (index >= capacity_) [[unlikely]]
             return nullptr;
@@ -66,7 +66,7 @@ public:
         return &slots_[index];
     }
 
-    // For writing: past the capacity the first slot.
+    // Gives a slot to write to. Past the capacity that is the first one.
     Slot& operator[](uint32_t index) {
         if (Slot* slot = Find(index)) [[likely]]
             return *slot;
@@ -78,7 +78,8 @@ private:
     Slot slots_[kInlineCount]{};
     Slot* overflow_ = nullptr;
     uint32_t capacity_ = kInlineCount;
-    // Inline slots from here on are still default: a reset may leave them alone.
+    // No inline slot from this one on has been written since the last reset, which may thus leave
+    // them alone.
     uint32_t touched_ = 0;
 };
 

@@ -61,7 +61,7 @@ protected:
     constexpr void SetFlag(uint32_t mask, bool on) { Set(mask, on ? mask : 0); }
 };
 
-// The default token writes all components of nothing.
+// The default token writes all components of a register that doesn't exist.
 struct SDestinationToken : SOperandToken {
     static constexpr uint32_t kWriteMaskShift = 6;
     static constexpr uint32_t kAllComponents = 0xF; // bit 0 is x
@@ -84,27 +84,27 @@ struct SDestinationToken : SOperandToken {
     // The value of an index register is added to the register number.
     constexpr bool HasRelativeIndex() const { return HasAny(kRelativeIndex); }
     constexpr void SetHasRelativeIndex(bool on) { SetFlag(kRelativeIndex, on); }
-    // So is a number that stands in the instruction.
+    // A number that stands in the instruction is added to the register number.
     constexpr bool HasIndexOffset() const { return HasAny(kIndexOffset); }
     constexpr void SetHasIndexOffset(bool on) { SetFlag(kIndexOffset, on); }
 };
 static_assert(sizeof(SDestinationToken) == 8);
 
-// Serves sources, the predicate and the index registers of relative indices. The default token
-// reads nothing, component by component.
+// A register that is read: as a source, as the predicate, or as the index register of a relative
+// index. The default token reads nothing, component by component.
 //
 // A source has up to two index dimensions, each made of an index register, a number that stands in
 // the instruction, or both. Flat register files add the first dimension to the register number; a
 // constant buffer finds its element by it.
 struct SSourceToken : SOperandToken {
-    // Two bits a component of the result, x lowest: which component of the register it takes.
+    // Which component of the register each component of the result takes: two bits each, x lowest.
     static constexpr uint32_t kIdentitySwizzle = 0xE4;
     static constexpr uint32_t ReplicatingSwizzle(uint32_t component) { return component * 0x55; }
 
     static constexpr uint32_t kSwizzleShift = 6;
     static constexpr uint32_t kSwizzleMask = 0xFF << kSwizzleShift;
     static constexpr uint32_t kNegate = 1 << 14;
-    static constexpr uint32_t kAbsolute = 1 << 15; // taken before the sign is turned
+    static constexpr uint32_t kAbsolute = 1 << 15; // taken before the sign is changed
     static constexpr uint32_t kTexelOffsets = 1 << 16;
     static constexpr uint32_t kRelativeIndex = 1 << 17;
     static constexpr uint32_t kIndexOffset = 1 << 18;
@@ -122,7 +122,7 @@ struct SSourceToken : SOperandToken {
     constexpr uint32_t GetSelector(uint32_t component) const {
         return GetSwizzle() >> 2 * component & 3;
     }
-    // All components take the same one.
+    // All components of the result take the same component of the register.
     constexpr bool IsReplicating() const {
         return GetSwizzle() == ReplicatingSwizzle(GetSelector(0));
     }
@@ -134,7 +134,7 @@ struct SSourceToken : SOperandToken {
     constexpr void SetHasTexelOffsets(bool on) { SetFlag(kTexelOffsets, on); }
     constexpr bool HasRelativeIndex() const { return HasAny(kRelativeIndex); }
     constexpr void SetHasRelativeIndex(bool on) { SetFlag(kRelativeIndex, on); }
-    // On an index register: a number is added to the register's value.
+    // For an index register: a number is added to the register's value.
     constexpr bool HasIndexOffset() const { return HasAny(kIndexOffset); }
     constexpr void SetHasIndexOffset(bool on) { SetFlag(kIndexOffset, on); }
     constexpr bool HasSecondRelativeIndex() const { return HasAny(kSecondRelativeIndex); }

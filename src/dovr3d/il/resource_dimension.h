@@ -17,7 +17,8 @@ enum class EResourceDimension : uint32_t {
     TextureCubeArray,
 };
 
-// What a read of the resource returns. All below `Raw` are typed; the format says the rest.
+// What a read of the resource returns. Kinds below `Raw` are typed: the resource's format says the
+// rest.
 enum class EResourceReturnKind : uint32_t {
     Typed = 0,
     Raw = 5,

@@ -57,7 +57,7 @@ uint32_t CShaderFiniteDecl::Finalize() {
             declaredIndices_.GetElement(position++) = index;
     }
     capacity_ = highest_ + 1;
-    // When it fails, the flags merely take more room than they need.
+    // If this fails, the flags merely take more room than they need.
     (void)flags_.ResizeExact(capacity_);
     return kSuccess;
 }

@@ -18,7 +18,7 @@
 
 namespace Dovr3D {
 
-// Knows the lowest and the highest index alone; all between them count as declared. Serves the
+// Knows only the lowest and the highest index; all between them count as declared. Serves the
 // temporaries, of which there may be any number.
 class CShaderDecl : public Ktl::CObject<CAllocator> {
 public:
@@ -33,7 +33,7 @@ public:
 
     // 0 while nothing is declared.
     uint32_t GetHighestIndex() const { return highest_; }
-    // Past every index while nothing is declared.
+    // A number above every index while nothing is declared.
     uint32_t GetLowestIndex() const { return lowest_; }
     // The first index above the minimum and above all that is declared. No caller reaches this.
     uint32_t GetNextIndex(uint32_t minimum) const;
@@ -67,11 +67,11 @@ public:
     bool Grow(uint32_t index);
     // The first index from `start` on that isn't declared; a growable list makes one when all are.
     bool FindFreeIndex(uint32_t start, uint32_t& out);
-    // In ascending order. Empty until the list is finalised.
+    // The declared indices in ascending order. Empty until the list is finalised.
     std::span<const uint32_t> GetDeclaredIndices() const {
         return {declaredIndices_.begin(), declaredIndices_.GetSize()};
     }
-    // Where the index stands among those.
+    // How many declared indices are lower: the position of the index in GetDeclaredIndices.
     uint32_t CountDeclaredBelow(uint32_t index) const {
         uint32_t count = 0;
         for (const uint32_t declared : GetDeclaredIndices())
@@ -90,7 +90,7 @@ private:
     EGrowth growth_;
 };
 
-// Adds a record about each index. A record that was never set is all zero.
+// A list with a record about each index. A record that was never set is all zero.
 template <class Record>
 class CShaderRecordDecl : public CShaderFiniteDecl {
 public:
@@ -116,7 +116,7 @@ public:
     }
 
 protected:
-    // False past the capacity and when memory ran out.
+    // False for an index past the capacity, and when memory ran out.
     bool SetRecord(uint32_t index, const Record& record) {
         return HasRoomFor(index) && records_.SetElement(index, record);
     }
@@ -128,12 +128,13 @@ private:
 struct SShaderResourceDeclType {
     EResourceDimension dimension = EResourceDimension::None;
     EResourceReturnKind returnKind = EResourceReturnKind::Typed;
-    // What the declaration of a writable resource adds; kept for whoever asks.
+    // A flag from the declaration of a writable resource, kept for whoever asks.
     bool declarationFlag = false;
-    // Memory of a thread group that lies where the dispatch says, not where the shader puts it.
+    // Marks memory of a thread group that lies where the dispatch says, and not where the shader
+    // puts it.
     bool isPlacedAtDispatch = false;
     uint32_t stride = 0; // of a structured buffer, in bytes
-    uint32_t size = 0;   // in bytes; of structured memory in elements
+    uint32_t size = 0;   // in bytes, but for structured memory in elements
     uint32_t offset = 0; // within the memory of the group or the thread
     uint32_t alignment = 0;
 };
@@ -146,13 +147,13 @@ public:
 
 struct SShaderOutputDeclType {
     uint8_t componentMask = 0;
-    // Lies in a range that an index register may address.
+    // The register lies in a range that an index register may address.
     bool isIndexable = false;
     // The usages that the state processor asks for, one bit each; known when the list is finalised.
     uint8_t summary = 0;
-    // Of each component.
+    // The usage of each component.
     EShaderUsage usages[4]{};
-    uint8_t usageIndices[4]{}; // on a pixel shader's output the number of the render target
+    uint8_t usageIndices[4]{}; // for a pixel shader's output the number of the render target
 };
 
 struct SShaderInputDeclType : SShaderOutputDeclType {
@@ -166,7 +167,7 @@ struct SIndexableRange {
     uint32_t count = 0;
 };
 
-// What the lists of inputs and outputs share.
+// What the lists of inputs and outputs have in common.
 template <class Record>
 class CShaderRegisterDecl : public CShaderRecordDecl<Record> {
 public:
@@ -174,7 +175,7 @@ public:
     uint32_t Finalize() override;
 
     void AddComponents(uint32_t index, uint32_t mask);
-    // Each for the components of the mask.
+    // Both set the value for each component of the mask.
     void SetUsage(uint32_t index, uint32_t mask, EShaderUsage usage);
     void SetUsageIndex(uint32_t index, uint32_t mask, uint32_t usageIndex);
 
@@ -184,7 +185,7 @@ public:
     const SIndexableRange& GetIndexableRange() const { return indexableRange_; }
 
 protected:
-    // The usages that `summary` tells of, the lowest bit first.
+    // The usages that have a bit in `summary`, the lowest bit first.
     virtual std::span<const EShaderUsage> GetSummarisedUsages() const = 0;
 
 private:
@@ -249,8 +250,8 @@ struct SShaderInterfaceDeclType {
     uint32_t tableCount = 0;
     // The numbers of the function tables, tableCount of them.
     uint32_t* tables = nullptr;
-    // What each call site calls through each table: callSiteCount rows of tableCount words, all
-    // bits set until the compiler fills them.
+    // What each call site calls through each table: callSiteCount rows of tableCount words. All
+    // bits are set until the compiler fills them in.
     uint32_t* callSiteTable = nullptr;
     // One word a call site for the compiler's use, 0 at first.
     uint32_t* callSites = nullptr;
@@ -258,7 +259,7 @@ struct SShaderInterfaceDeclType {
     uint32_t instanceBase = 0;
 };
 
-// A block of memory that a list's records point into, freed with the list.
+// The memory that a list's records point into. It is freed with the list.
 class CShaderDeclBlocks {
 public:
     CShaderDeclBlocks() = default;
@@ -291,10 +292,10 @@ private:
     CShaderDeclBlocks blocks_;
 };
 
-// One row of functions that an interface may stand for.
+// One row of functions, from which an interface call may choose.
 struct SShaderFunctionTableDeclType {
     uint32_t bodyCount = 0;
-    uint32_t* bodies = nullptr; // their numbers
+    uint32_t* bodies = nullptr; // the numbers of the functions' bodies
     // Four words a body for the compiler's use, 0 at first.
     uint32_t* bodyWords = nullptr;
 };
@@ -307,7 +308,7 @@ public:
     explicit CShaderFunctionTableDecl(uint32_t capacity)
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
-    // Both as for interfaces. No caller reaches this.
+    // Both functions answer as those for interfaces do. No caller reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 

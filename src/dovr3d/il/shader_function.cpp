@@ -17,12 +17,13 @@ void CShaderFunction::ResetCallGraph() {
     callees_.Delete();
 }
 
-// What a walk below a function found. The depths count from the main program.
+// What a walk through the calls below a function found. The depths count from the main program.
 struct CShaderFunction::SCallDepths {
     uint32_t depth;
     uint32_t bodyDepth;
     bool isRecursive = false;
-    // A function that is still being walked and that calls come back to, or null.
+    // The outermost function that is still being walked and that calls from here come back to, or
+    // null.
     const CShaderFunction* cycleStart = nullptr;
 
     void Add(const SCallDepths& callee) {
@@ -43,12 +44,12 @@ CShaderFunction::SCallDepths CShaderFunction::WalkCalls(uint32_t depth, uint32_t
     SCallGraph& graph = callGraph_;
     graph.isReachable = true;
     if (graph.activeDepth != 0) {
-        // The call that leads here closes the cycle and isn't made.
+        // The call that leads here closes a cycle. It isn't followed and counts for nothing.
         const uint32_t ownBodyDepth = kind_ == EFunctionKind::InterfaceBody ? 0 : 1;
         return {depth - 1, bodyDepth - ownBodyDepth, true, this};
     }
     if (graph.isDone) {
-        // A cycle whose start is no longer being walked doesn't reach the caller.
+        // A cycle whose start is no longer being walked doesn't include the caller.
         const bool isCycleOpen = cycleStart_ && cycleStart_->callGraph_.activeDepth != 0;
         return {depth + graph.callHeight, bodyDepth + graph.bodyCallHeight, graph.isRecursive,
             isCycleOpen ? cycleStart_ : nullptr};
@@ -70,7 +71,7 @@ CShaderFunction::SCallDepths CShaderFunction::WalkCalls(uint32_t depth, uint32_t
     graph.isRecursive = found.isRecursive;
     graph.activeDepth = 0;
     graph.isDone = true;
-    // Above the start of the cycle nobody takes part in it.
+    // Callers above the start of a cycle take no part in it.
     if (found.cycleStart == this)
         found.cycleStart = nullptr;
     return found;

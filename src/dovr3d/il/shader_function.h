@@ -39,45 +39,45 @@ public:
     // The body that this one is a copy of; its own number unless somebody says otherwise.
     uint32_t GetOrigin() const { return origin_; }
     void SetOrigin(uint32_t number) { origin_ = number; }
-    // Among the functions of the map.
+    // The function's position in the map of functions.
     uint32_t GetPosition() const { return position_; }
     void SetPosition(uint32_t position) { position_ = position; }
 
     CShaderInstructionList* GetInstructions() const { return instructions_; }
-    // Takes over the caller's reference and gives back the one to the old list.
+    // Takes over the caller's reference to the new list and gives back the one to the old list.
     void ReplaceInstructions(CShaderInstructionList* instructions) {
         SafeRelease(instructions_);
         instructions_ = instructions;
     }
 
-    // What ComputeCallDepths finds, but for the call sites, which the compiler counts.
+    // All but `callSiteCount` is found by ComputeCallDepths; the compiler counts the call sites.
     struct SCallGraph {
         bool isDone = false;
         bool isInCycle = false;      // the function may call itself, directly or through others
-        bool isRecursive = false;    // it, or one that it calls, may do so
+        bool isRecursive = false;    // this function, or one that it calls, may call itself
         bool isReachable = false;    // from the main program
-        uint32_t callHeight = 0;     // the most calls below this one that wait for each other
+        uint32_t callHeight = 0;     // how deep the calls below this function go
         uint32_t bodyCallHeight = 0; // the same without the calls of interface bodies
         uint32_t cycleDistance = 0;  // calls from here back to the start of the cycle
-        uint32_t activeDepth = 0;    // of calls, while the walk is below this function
+        uint32_t activeDepth = 0;    // depth of calls while the walk is below here, else 0
         uint32_t callSiteCount = 0;
     };
     SCallGraph& GetCallGraph() { return callGraph_; }
     const SCallGraph& GetCallGraph() const { return callGraph_; }
     CFunctionArray& GetCallers() { return callers_; }
     CFunctionArray& GetCallees() { return callees_; }
-    // Adds a function to callers or callees unless it is there.
+    // Adds a function to a list of callers or callees unless it is there.
     static uint32_t AddFunctionReference(CShaderFunction* function, CFunctionArray& functions);
-    // Forgets all of it.
+    // Forgets callers, callees and all that is known of the calls.
     void ResetCallGraph();
     // Called for the main program once all callees are known. Looks at each function that can be
     // reached from it.
     void ComputeCallDepths();
 
-    // Marks for the passes that resolve interface calls.
+    // A mark for the passes that resolve interface calls.
     bool IsVisited() const { return isVisited_; }
     void SetVisited(bool on) { isVisited_ = on; }
-    // An interface body that no call can choose.
+    // Marks an interface body that no call can choose.
     bool IsUnreachable() const { return isUnreachable_; }
     void SetUnreachable(bool on) { isUnreachable_ = on; }
 
@@ -93,8 +93,8 @@ private:
     SCallGraph callGraph_;
     CFunctionArray callers_;
     CFunctionArray callees_;
-    // Where the cycle starts: of all functions that calls from here come back to, the one that the
-    // walk met first.
+    // The function where the cycle starts: of all those that calls from here come back to, the one
+    // that the walk met first.
     const CShaderFunction* cycleStart_ = nullptr;
     bool isVisited_ = false;
     bool isUnreachable_ = false;

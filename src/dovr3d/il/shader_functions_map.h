@@ -1,7 +1,7 @@
 // The functions of a shader, by position and by number.
 //
-// The map holds one reference to each. The main program has a position alone: its number could be
-// that of a label.
+// The map holds one reference to each function. The main program can't be found by number: its
+// number could be that of a label.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +21,11 @@ public:
     // Puts the function behind the others. On failure the map is as it was.
     uint32_t AddFunction(CShaderFunction* function);
     uint32_t GetFunctionCount() const { return functions_.GetSize(); }
-    // Null past the last one.
+    // Null past the last function.
     CShaderFunction* GetFunction(uint32_t position) const {
         return functions_.IsValidIndex(position) ? functions_.GetElement(position) : nullptr;
     }
-    // Null when there is none; of several the one that was added last.
+    // Null when no function has the number; of several the one that was added last.
     CShaderFunction* FindFunction(uint32_t number) const;
 
 private:

@@ -30,13 +30,14 @@ public:
     // Copying may need memory: CopyFrom says whether there was enough.
     CShaderInstruction& operator=(const CShaderInstruction&) = delete;
 
-    // Back to the empty instruction, ready for the next one.
+    // Makes this the empty instruction again, ready for the next one.
     void Reset();
     // On failure the record is empty.
     uint32_t CopyFrom(const CShaderInstruction& other);
 
-    // Makes room for an instruction with more operands than a record holds by itself. The source
-    // count becomes part of an instruction whose opcode has none of its own.
+    // Makes room for an instruction with more operands than a record holds by itself. If the opcode
+    // doesn't fix the number of sources, this does, and the number is part of the encoded
+    // instruction.
     uint32_t AllocateOperandSlots(uint32_t destinationCount, uint32_t sourceCount);
     uint32_t GetDestinationCapacity() const { return destinations_.GetCapacity(); }
     uint32_t GetSourceCapacity() const { return sources_.GetCapacity(); }
@@ -93,15 +94,15 @@ public:
     uint32_t GetDestinationIndexOffset(uint32_t slot) const {
         return destinations_[slot].index.offset;
     }
-    // Everything about a destination of another record.
+    // Copies everything about a destination of another record.
     void CopyDestinationOperand(
         const CShaderInstruction& other, uint32_t otherSlot, uint32_t slot) {
         if (SDestination* destination = destinations_.Find(slot))
             *destination = other.destinations_[otherSlot];
     }
 
-    // Counts while the opcode token says that the instruction is predicated. A negated operand
-    // inverts the predicate.
+    // The predicate that decides for each channel whether the instruction runs. It counts only if
+    // the opcode token says that the instruction is predicated. A negated operand inverts it.
     void SetPredicateOperand(SSourceToken token) { predicate_ = token; }
     SSourceToken GetPredicateOperand() const { return predicate_; }
 
@@ -120,7 +121,7 @@ public:
     uint32_t GetSourceImmediate(uint32_t slot, uint32_t component) const {
         return component < 4 ? sources_[slot].immediates[component] : 0;
     }
-    // The first index dimension.
+    // The index register of the first index dimension.
     void SetSourceRelativeIndex(uint32_t slot, SSourceToken token) {
         if (SSource* source = sources_.Find(slot))
             source->index.relative = token;
@@ -143,7 +144,7 @@ public:
             source->index.offset = offset;
     }
     uint32_t GetSourceIndexOffset(uint32_t slot) const { return sources_[slot].index.offset; }
-    // The second index dimension.
+    // The index register of the second index dimension.
     void SetSourceSecondRelativeIndex(uint32_t slot, SSourceToken token) {
         if (SSource* source = sources_.Find(slot))
             source->secondIndex.relative = token;
@@ -174,17 +175,17 @@ public:
             source->parameter = parameter;
     }
     uint32_t GetSourceParameter(uint32_t slot) const { return sources_[slot].parameter; }
-    // Everything about a source of another record but for its parameter.
+    // Copies everything but the parameter from a source of another record.
     void CopySourceOperand(const CShaderInstruction& other, uint32_t otherSlot, uint32_t slot);
 
-    // Modifiers. A register gets a flag; the values of an immediate are changed themselves, as the
-    // opcode's source type asks for.
-    void SetSourceNegate(uint32_t slot); // turns the sign: twice is as before
+    // Set the modifiers of a source. A register gets a flag; the values of an immediate are changed
+    // themselves, as the opcode's source type asks for.
+    void SetSourceNegate(uint32_t slot); // changes the sign: a second call changes it back
     void SetSourceAbsolute(uint32_t slot);
     void SetSourceNegatedAbsolute(uint32_t slot); // No caller reaches this.
 
-    // Texels to add to the address of a sample or load. There is one set for each instruction; the
-    // address, source 0, says whether it counts.
+    // Texels to add to the address of a sample or load. An instruction has one set of offsets,
+    // which counts if the address, source 0, says so.
     void SetTexelOffsets(int32_t u, int32_t v, int32_t w); // No caller reaches this.
     int32_t GetTexelOffsetU() const { return texelOffsets_[0]; }
     int32_t GetTexelOffsetV() const { return texelOffsets_[1]; }
@@ -194,8 +195,8 @@ public:
     void SetLabelIndex(uint32_t label) { labelIndex_ = label; }
     uint32_t GetLabelIndex() const { return labelIndex_; }
 
-    // The dimension of a resource that an index picks when the shader runs. The opcode token says
-    // whether it counts; setting it sets the token too.
+    // The dimension of a resource that an index picks when the shader runs. It counts if the opcode
+    // token says so, which SetResourceDimension sees to.
     void SetResourceDimension(EResourceDimension dimension) {
         resourceDimension_ = dimension;
         opcodeToken_.SetHasResourceDimension(true);
@@ -204,7 +205,7 @@ public:
     void SetHasResourceDimension(bool on) { opcodeToken_.SetHasResourceDimension(on); }
     bool HasResourceDimension() const { return opcodeToken_.HasResourceDimension(); }
 
-    // The output stream of the geometry opcodes that choose one.
+    // The output stream, for the geometry opcodes that choose one.
     void SetStreamIndex(uint32_t stream) { streamIndex_ = stream; }
     uint32_t GetStreamIndex() const { return streamIndex_; }
 
@@ -215,7 +216,7 @@ public:
     // Tests the instruction against the rules of its opcode and finds the size of its encoded form,
     // also when a rule fails. Replicating swizzles of immediates become the identity.
     uint32_t Check();
-    // In bytes, as the last check or decoding found it.
+    // The size in bytes that the last check or decoding found.
     uint32_t GetEncodedSize() const { return encodedSize_; }
 
     // Writes the encoded form: as many bytes as the last check found, at any address.
@@ -226,7 +227,8 @@ public:
     uint32_t Decode(std::span<const uint8_t> encoded);
 
 private:
-    // An index register with a number to add to its value, and a number that stands by itself.
+    // One index dimension: an index register with a number to add to its value, and a number that
+    // stands by itself.
     struct SIndex {
         SSourceToken relative;
         uint32_t relativeOffset = 0;
@@ -246,7 +248,8 @@ private:
 
     template <class Instruction, class Stream>
     static void TransferFields(Instruction& instruction, Stream& stream);
-    // Goes through all operands, whatever fails, to set the swizzles of immediates.
+    // Goes through all operands even if one breaks a rule, because it also sets the swizzles of
+    // immediates.
     bool CheckRules();
 
     SOpcodeToken opcodeToken_;

@@ -1,4 +1,5 @@
-// What the inputs and outputs of a shader stand for. One byte a component in the declarations.
+// What the inputs and outputs of a shader stand for. Declarations keep a usage for each component,
+// in one byte.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +24,7 @@ enum class EShaderUsage : uint8_t {
     FogCoordinate = 14,
     FogFactor = 15,
     EdgeFlag = 16,
-    OtherPrimaryColor = 17, // interpolated as 12 and 13 are
+    OtherPrimaryColor = 17, // interpolated as PrimaryColor and SecondaryColor are
     OtherSecondaryColor = 18,
     ClipDistance = 19,
     Face = 20,
@@ -41,13 +42,14 @@ enum class EShaderUsage : uint8_t {
     TriangleEdgeFactor0 = 35,
     TriangleInsideFactor = 38,
     LineFactor0 = 39,
-    // Compute threads.
+    // What compute threads know of themselves.
     ThreadId = 41,
     ThreadGroupId = 42,
     ThreadIdInGroup = 43,
     ThreadIndexInGroup = 44,
     VertexHeader = 45,
-    // A depth that only ever moves one way, so that the early test stays right.
+    // A depth that the shader changes in one direction only, so that the early depth test stays
+    // right.
     DepthGreaterEqual = 46,
     DepthLessEqual = 47,
 };

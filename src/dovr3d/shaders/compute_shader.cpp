@@ -39,7 +39,7 @@ bool IsThreadGroupSizeValid(const std::array<uint32_t, 3>& size) {
     return threads <= kMaxThreads;
 }
 
-// The components that a usage has, 0 for what no compute shader reads.
+// The components that a usage has; 0 for usages that no compute shader reads.
 uint32_t GetUsageComponents(EShaderUsage usage) {
     switch (usage) {
     case EShaderUsage::ThreadId:
@@ -211,7 +211,7 @@ void CComputeShader::AnalyzeInstruction(const CShaderInstruction& instruction) {
     const EShaderOpcode opcode = instruction.GetOpcode();
     SComputeShaderInfo& info = GetInfo();
     info.usesCounters |= opcode == CounterIncrement || opcode == CounterDecrement;
-    // An odd sub-code has the whole group wait.
+    // Synchronisation with an odd sub-code has the whole group wait.
     info.synchronizesThreads |=
         opcode == Synchronize && (instruction.GetOpcodeToken().GetSubCode() & 1);
     CShader::AnalyzeInstruction(instruction);

@@ -11,7 +11,7 @@
 
 namespace Dovr3D {
 
-// Shared by a shader and its clones.
+// What is known of a compute shader. The shader and its clones share it.
 struct SComputeShaderInfo {
     static constexpr uint32_t kMemoryBlockCount = 8192;
 
@@ -24,14 +24,14 @@ struct SComputeShaderInfo {
     uint32_t threadIdInGroupMask = 0;
     uint32_t threadIndexInGroupMask = 0;
 
-    // One of the two is set, once: the size of a group is part of the shader, or comes with each
-    // dispatch.
+    // Set once, and only one of the two: the size of a group is part of the shader, or comes with
+    // each dispatch.
     bool hasThreadGroupSize = false;
     bool isThreadGroupSizeDeferred = false;
     std::array<uint32_t, 3> threadGroupSize{};
 
-    // Memory that a group shares and memory of each thread. Where the blocks lie, and how many
-    // bytes they are together, is known once the declarations were checked.
+    // Memory that a group shares, and memory of each thread. Where the blocks lie, and how many
+    // bytes they take together, is known once the declarations have been checked.
     CShaderResourceDecl groupMemory{kMemoryBlockCount};
     CShaderResourceDecl threadMemory{kMemoryBlockCount};
     uint32_t groupMemorySize = 0;
@@ -40,7 +40,7 @@ struct SComputeShaderInfo {
     CShaderDecl pointers;
     CShaderDecl extraSurfaces;
 
-    // Of group memory, among the registers below `end`.
+    // Counts blocks of group memory among the registers below `end`.
     uint32_t CountBlocksPlacedAtDispatch(uint32_t end = kMemoryBlockCount) const;
 };
 
@@ -57,17 +57,17 @@ public:
     const SComputeShaderInfo& GetInfo() const;
     SComputeShaderInfo& GetInfo();
 
-    // The first of all calls to these two counts.
+    // Only the first call to either of these two has an effect.
     void SetThreadGroupSize(uint32_t x, uint32_t y, uint32_t z);
     void DeferThreadGroupSize(); // No caller reaches this.
 
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
-    // Sizes in bytes.
+    // Sizes are in bytes.
     // No caller reaches this.
     void DeclareRawGroupMemory(uint32_t reg, uint32_t size, uint32_t alignment);
     // No caller reaches this.
     void DeclareStructuredGroupMemory(uint32_t reg, uint32_t stride, uint32_t count);
-    // Its place comes with each dispatch.
+    // The place of this memory comes with each dispatch.
     void DeclareExternalGroupMemory(uint32_t reg, uint32_t alignment); // No caller reaches this.
     // No caller reaches this.
     void DeclareThreadMemory(uint32_t reg, uint32_t size, uint32_t alignment);

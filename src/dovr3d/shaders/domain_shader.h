@@ -1,8 +1,8 @@
 // The shader of the domain stage, which makes a vertex of a patch and of a point that the
 // tessellator has chosen in it. The system value holds the point's coordinates.
 //
-// It must describe the patch as the hull shader writes it, whatever it reads of it: the registers
-// of a control point through DeclareControlPointInput, and the patch's constants.
+// The shader must describe the patch as the hull shader writes it, whatever it reads of it: the
+// registers of a control point through DeclareControlPointInput, and the patch's constants.
 //
 // No caller reaches this: Direct3D 9 has no domain shaders.
 #pragma once
@@ -14,7 +14,7 @@
 
 namespace Dovr3D {
 
-// Shared by a shader and its clones.
+// What is known of a domain shader. The shader and its clones share it.
 struct SDomainShaderInfo {
     CShaderInputDecl patchConstantReads{kPatchRegisterCount};
     CShaderInputDecl patchConstantInputs{kPatchRegisterCount};
@@ -32,14 +32,16 @@ public:
 
     void SetControlPointCount(uint32_t count);
     void DeclarePrimitiveId() { GetData().readsPrimitiveId = true; }
-    // One that the patch has, and one that the shader reads.
+    // Declare a constant that the patch has, and one that the shader reads.
     void DeclarePatchConstantInput(uint32_t reg, EShaderUsage usage, uint32_t mask);
     void DeclarePatchConstantRead(uint32_t reg, EShaderUsage usage, uint32_t mask);
     void DeclarePatchConstantReadRange(uint32_t first, uint32_t last);
 
-    // The patch has at least what is read of it, without holes.
+    // Completes the patch's declarations: it has at least what the shader reads of it, without
+    // holes.
     uint32_t Finalize() override;
-    // Of a finalised shader: the control points are too many for the payload.
+    // Whether the control points are too many for the payload, so that the kernel reads them
+    // itself. Known once the shader is finalised.
     bool PullsControlPoints() const;
 
 private:

@@ -11,8 +11,8 @@ struct CGeometryShader::SData final : SShaderData {
     Ktl::CObject<CAllocator>* streamOutput = nullptr;
 };
 
-// Finds out whether a geometry shader always emits the same vertices and cuts. Its state goes on
-// from function to function.
+// Finds out whether a geometry shader always emits the same vertices and cuts. What it has learnt
+// from one function counts for the next ones too.
 class CGeometryShader::CEmitAnalysis {
 public:
     explicit CEmitAnalysis(SGeometryShaderInfo& info) : info_(info) {
@@ -130,7 +130,7 @@ SGeometryShaderInfo& CGeometryShader::GetInfo() {
 }
 
 void CGeometryShader::SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput) {
-    // The record is its owner's to change.
+    // A clone doesn't change the record of the shader that it was made from.
     if (IsClone())
         return;
     auto& data = static_cast<SData&>(GetData());

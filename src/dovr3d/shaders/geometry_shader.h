@@ -1,7 +1,7 @@
 // The shader of the geometry stage, which reads whole primitives and emits vertices.
 //
-// Its inputs are found by counting those declared: it must declare every output of the stage
-// before, also those that it does not read.
+// The position of an input is found by counting the declared ones below it. So the shader must
+// declare every output of the stage before, even those that it does not read.
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,22 @@
 
 namespace Dovr3D {
 
-// Shared by a shader and its clones. Topologies are numbered as the state processor numbers them.
+// What is known of a geometry shader. The shader and its clones share it. Topologies are numbered
+// as the state processor numbers them.
 struct SGeometryShaderInfo {
     uint32_t inputPrimitive = 0;
     uint32_t outputTopology = 0;
     uint32_t maxOutputVertexCount = 0;
-    // How often the shader runs for each primitive; 0 when that was never said.
+    // How often the shader runs for each primitive; 0 if nobody has set it.
     uint32_t instanceCount = 0;
 
-    // An index picks the vertex of an input.
+    // Whether an index picks the vertex of an input.
     bool hasRelativeInputIndexing = false;
 
     // ---- Known when the shader is finalised. No caller reaches this but for emitsInFlowControl.
 
     bool writesPosition = false;
-    // Writes a viewport for triangles that share vertices.
+    // The shader writes a viewport, and its triangles share vertices.
     bool writesViewportOfStrips = false;
     // An emit or a cut stands in flow control.
     bool emitsInFlowControl = false;
@@ -32,12 +33,12 @@ struct SGeometryShaderInfo {
     bool hasSimpleEmits = false;
     bool hasConditionalCallsOrReturns = false;
     bool emitsInLoopsOrSwitches = false;
-    // The emits that stand in conditional blocks and nothing else.
+    // The emits that stand in conditional blocks, but not in loops or switches.
     uint32_t conditionalEmitCount = 0;
 
     // ---- Said by those who make the shader
 
-    bool isGenerated = false;        // by the driver, to pass vertices on
+    bool isGenerated = false;        // made by the driver to pass vertices on
     bool hasFixedCutPattern = false; // a cut after every third vertex
     bool checksVertexLimitInLoops = false;
     bool hasFirstKernelVariant = false;
@@ -58,15 +59,15 @@ public:
     // Lets instructions read which instance they run in.
     void AllowInstanceId() { GetData().hasInstanceId = true; }
 
-    // A CStreamOutput, or null. The shader's record holds one reference to it.
+    // The stream output is a CStreamOutput, or null. The shader's record holds one reference to it.
     void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput); // No caller reaches this.
     Ktl::CObject<CAllocator>* GetStreamOutput() const;
 
     void SetRelativeInputIndexing(bool on) override;
     bool HasRelativeInputIndexing() const override;
 
-    // Calls visit(function, instruction) for all that a thread may come to: functions whose calls
-    // have gone, or were replaced by their code, don't count. A result word.
+    // Calls visit(function, instruction) for all instructions that a thread may come to: functions
+    // whose calls have gone, or were replaced by their code, don't count. Answers a result word.
     template <class Visit>
     uint32_t ForEachInstruction(Visit visit) const {
         const CShaderFunction* const main = GetMainFunction();
@@ -76,7 +77,7 @@ public:
             for (uint32_t i = 0; i < map->GetFunctionCount(); ++i) {
                 const CShaderFunction& function = *map->GetFunction(i);
                 const CShaderInstructionList* const instructions = function.GetInstructions();
-                // Bodies are only ever called by the graph.
+                // Interface bodies run only if the call graph has a call to them.
                 const bool needsCall =
                     isGraphKnown || function.GetKind() == EFunctionKind::InterfaceBody;
                 if (!instructions || function.IsUnreachable() ||

@@ -88,7 +88,8 @@ bool CPatchConstantShader::ValidateStageSourceRegister(
         reg, isIndexed);
 }
 
-// An early return would end the later instances too, and a subroutine serves them all.
+// An early return would end the later instances too, and a subroutine that reads the instance's
+// number serves them all.
 bool CPatchConstantShader::CanBeUnrolled() const {
     constexpr uint32_t kMostInstances = 4 * kPatchRegisterCount;
     return info_.instanceCount <= kMostInstances && !program_.returnsEarly &&

@@ -1,5 +1,5 @@
 // The phases of a hull shader, each a shader with registers and instructions of its own. All else
-// they find in the record of the hull shader, which owns them.
+// they find in the record of the hull shader, which owns the phases.
 #pragma once
 
 #include <cstdint>
@@ -20,12 +20,12 @@ inline bool IsPhaseInstance(SSourceToken source) {
 
 class CHullMiniShader : public CShader {
 public:
-    // What the instructions that were appended have in common.
+    // What is known of the instructions that were appended so far.
     struct SProgram {
         uint32_t length = 0;
         bool callsSubroutines = false;
         bool endsWithReturn = false;
-        // There is another return than that.
+        // There is a return besides the one at the end.
         bool returnsEarly = false;
     };
 
@@ -35,7 +35,7 @@ public:
 
     CShader* Clone() const final { return nullptr; }
     uint32_t AppendInstruction(CShaderInstruction& instruction) final;
-    // So many of the list's first instructions, each after `change(instruction)`.
+    // Appends the first `count` instructions of the list, each after `change(instruction)`.
     template <class Change>
     uint32_t AppendInstructions(CShaderInstructionList& list, uint32_t count, Change change) {
         uint32_t result = list.BuildIndex();
@@ -70,9 +70,9 @@ private:
 };
 
 struct SControlPointShaderInfo {
-    // Each is also the patch constant of its number.
+    // Each of these factors is also the patch constant with the same number.
     CShaderOutputDecl tessellationFactorOutputs{kPatchRegisterCount};
-    // The instructions write no control points: the kernel hands on those of its payload.
+    // The phase writes no control points: the kernel hands on those of its payload.
     bool copiesPayload = false;
 };
 
@@ -93,11 +93,11 @@ private:
 };
 
 struct SPatchConstantShaderInfo {
-    // Of the output patch.
+    // What the phase reads of the output patch.
     CShaderInputDecl controlPointReads{kPatchRegisterCount};
     CShaderInputDecl patchConstantReads{kPatchRegisterCount};
     uint32_t instanceCount = 1;
-    // Among those of all phases of the kind.
+    // The number of the phase's first instance among those of all phases of its kind.
     uint32_t firstInstance = 0;
     bool wantsUnrolling = false;
 };
@@ -111,18 +111,19 @@ public:
     SPatchConstantShaderInfo& GetInfo() { return info_; }
     const SPatchConstantShaderInfo& GetInfo() const { return info_; }
 
-    // Makes one program of all instances.
+    // Makes one program that does the work of all instances.
     bool CanBeUnrolled() const;
     uint32_t Unroll();
 
-    // Answers a phase with one reference that does what this one and then the other does.
+    // Makes a phase that does what this one and then the other does, and answers it with one
+    // reference.
     bool IsMergeable() const;
     uint32_t MergeWith(const CPatchConstantShader& other, CPatchConstantShader*& out) const;
 
 private:
     bool ValidateStageSourceRegister(
         ERegisterType file, uint32_t reg, bool isIndexed) const override;
-    // All but its return.
+    // Appends the instructions of the other phase, without its return.
     uint32_t Absorb(const CPatchConstantShader& source);
 
     SPatchConstantShaderInfo info_;

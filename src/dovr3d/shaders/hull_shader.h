@@ -1,10 +1,10 @@
 // The shader of the hull stage, which makes an output patch of an input patch: a control-point
 // phase computes its control points, fork phases and then join phases its constants.
 //
-// It has no instructions of its own. Whoever makes it begins a phase, and declarations of registers
-// and instructions go to that phase's shader (hull_phase_shaders.h), which the hull shader owns.
-// Subroutines may come in any phase and are kept apart. Resources, samplers, constants and
-// interfaces are declared on the hull shader and serve all phases.
+// The hull shader has no instructions of its own. Whoever makes it begins a phase, and declarations
+// of registers and instructions go to that phase's shader (hull_phase_shaders.h), which the hull
+// shader owns. Subroutines may come in any phase and are kept apart. Resources, samplers, constants
+// and interfaces are declared on the hull shader and serve all phases.
 //
 // The shader compiler calls Split, compiles each phase and calls FinalizeFromPhases.
 //
@@ -21,12 +21,12 @@ namespace Dovr3D {
 
 enum class ETessellationDomain : uint32_t { Quad, Triangle, Isoline };
 
-// As the shader declares them.
+// What the shader tells the tessellator.
 struct STessellatorDeclaration {
     ETessellationDomain domain = ETessellationDomain::Quad;
-    // Integers, powers of two, odd and even fractions.
+    // Counts integers, powers of two, odd and even fractions.
     uint32_t partitioning = 0;
-    // Points, lines, and triangles of either winding.
+    // Counts points, lines, and triangles of either winding.
     uint32_t outputTopology = 0;
 };
 
@@ -39,7 +39,8 @@ struct SHullShaderInfo final : SShaderData {
     uint32_t Initialize() override;
     uint32_t FinalizeDeclarations() override;
 
-    // Calls `visit(phase)`, in the order in which they run, until one answers a failure.
+    // Calls `visit(phase)` for the phases in the order in which they run, until a call answers a
+    // failure.
     template <class Visit>
     uint32_t ForEachPhase(Visit visit) const {
         uint32_t result = controlPointPhase ? visit(*controlPointPhase) : kSuccess;
@@ -57,12 +58,13 @@ struct SHullShaderInfo final : SShaderData {
     uint32_t outputPatchSize = 0;
     STessellatorDeclaration tessellator;
 
-    // One reference to each.
+    // The record holds one reference to each phase.
     CControlPointShader* controlPointPhase = nullptr;
     CPhases forkPhases;
     CPhases joinPhases;
 
-    // The phases wait for each other where they say so, and where one reads what another wrote.
+    // Set where the phases wait for each other: because they say so, or because one reads what
+    // another wrote.
     bool synchronizes = false;
     bool forkReadsControlPoints = false;
     bool joinReadsControlPoints = false;
@@ -77,11 +79,11 @@ struct SHullShaderInfo final : SShaderData {
     bool subroutinesReadInstance = false;
     uint32_t maxTemporaryCount = 0;
 
-    // ---- Known when it is split
+    // ---- Known when the shader is split
 
     bool isSplit = false;
     bool isSingleInstance = false;
-    // Of all fork phases or of all join phases, whichever are more.
+    // The instances of all fork phases or of all join phases, whichever are more.
     uint32_t maxPhaseInstances = 0;
 };
 
@@ -112,7 +114,7 @@ public:
     uint32_t BeginJoinPhase() { return BeginPatchConstantPhase(EHullPhase::Join); }
     EHullPhase GetCurrentPhase() const;
 
-    // ---- For the current phase. What it cannot have is dropped, as is all while there is none.
+    // ---- For the current phase. What that cannot have is dropped; without a phase everything is.
 
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
     void DeclareInputRange(uint32_t first, uint32_t last) override;
@@ -126,32 +128,35 @@ public:
     void DeclarePrimitiveId();
     uint32_t AppendInstruction(CShaderInstruction& instruction) override;
 
-    // Of the control-point phase.
+    // For the control-point phase.
     void DeclareTessellationFactorOutput(uint32_t reg, EShaderUsage usage, uint32_t mask);
-    // Of fork and join phases: how often they run, and whether one thread is to run all of that.
+    // For fork and join phases: how often the phase runs, and whether one thread is to run all of
+    // that.
     void SetInstanceCount(uint32_t count);
     void RequestUnroll();
     void DeclareControlPointRead(uint32_t reg, EShaderUsage usage, uint32_t mask);
     void DeclareControlPointReadRange(uint32_t first, uint32_t last);
-    // Of join phases.
+    // For join phases.
     void DeclarePatchConstantRead(uint32_t reg, EShaderUsage usage, uint32_t mask);
     void DeclarePatchConstantReadRange(uint32_t first, uint32_t last);
 
-    // ---- Ready-made, once the patch sizes are set and the control points declared
+    // ---- Ready-made phases, once the patch sizes are set and the control points declared
 
-    // Hands on every control point as it is.
+    // A control-point phase that hands on every control point as it is.
     uint32_t BuildPassThroughControlPointPhase();
-    // The same with constant factors, edges before insides, which are the patch's constants too.
+    // The same phase and constant tessellation factors, edges before insides, which are the patch's
+    // constants too.
     uint32_t BuildDefaultHullShader(ETessellationDomain domain, std::span<const float> factors);
 
     // ---- For the compiler
 
-    // One thread does all that a patch needs.
+    // Whether one thread does all that a patch needs.
     bool IsSingleInstance() const;
-    // The input patch is too large for the payload, which brings the handles of its points.
+    // Whether the input patch is too large for the payload, which then brings handles of its
+    // points.
     bool NeedsControlPointHandles() const;
 
-    // Brings the phases into the form in which each becomes a kernel. Only once.
+    // Brings the phases into the form in which each becomes a kernel. Works only once.
     uint32_t Split();
     uint32_t FinalizeFromPhases();
 
@@ -163,7 +168,8 @@ private:
     uint32_t BeginPatchConstantPhase(EHullPhase kind);
     // Null unless the current phase is a fork or join phase.
     CPatchConstantShader* FindPatchConstantPhase();
-    // Both answer the current phase's list, or null, and note that it is read.
+    // Both answer the current phase's list of what it reads, or null, and note that the phase reads
+    // it.
     CShaderInputDecl* NoteControlPointRead();
     CShaderInputDecl* NotePatchConstantRead();
     uint32_t AppendToSubroutines(CShaderInstruction& instruction);

@@ -12,8 +12,8 @@ using CPhases = SHullShaderInfo::CPhases;
 
 constexpr uint32_t kMostThreads = 16;
 
-// Makes fewer of the phases of one kind: first where that costs no time, as a longer phase runs
-// beside them anyway, then until no more are left than there are threads.
+// Merges phases of one kind: first where that costs no time, because a longer phase runs beside
+// them anyway, then until there are no more phases than threads.
 class CPhaseMerger {
 public:
     CPhaseMerger(CPhases& phases, bool isSingleInstance)
@@ -29,7 +29,7 @@ public:
     }
 
 private:
-    // Not worth a thread of its own.
+    // A phase with fewer instructions isn't worth a thread of its own.
     static constexpr uint32_t kShortPhase = 16;
     static constexpr uint32_t kNone = UINT32_MAX;
 
@@ -45,7 +45,7 @@ private:
         return false;
     }
 
-    // Into the place of the first; the phases behind the second move up.
+    // Puts the merged phase into the place of the first; the phases behind the second move up.
     bool Merge(uint32_t first, uint32_t second) {
         CPatchConstantShader* merged = nullptr;
         if (Succeeded(result_))
@@ -75,7 +75,7 @@ private:
         }
     }
 
-    // The first of them; kNone when no other can be merged.
+    // The first of the shortest phases that can be merged, or kNone.
     uint32_t FindShortest(uint32_t except) const {
         uint32_t shortest = kNone;
         for (uint32_t i = 0; i < phases_.GetSize(); ++i) {
@@ -107,7 +107,7 @@ private:
     uint32_t result_ = kSuccess;
 };
 
-// Answers how many there are.
+// Numbers the instances of all phases, and answers how many there are.
 uint32_t NumberInstances(const CPhases& phases) {
     uint64_t next = 0;
     for (CPatchConstantShader* phase : phases) {
@@ -127,7 +127,7 @@ uint32_t CHullShader::Split() {
         return kInvalidRequest;
     uint32_t result = ProvideControlPointPhase();
     info.currentPhase = nullptr;
-    // The programs grow from here on.
+    // Decided here, because the programs grow from now on.
     info.isSingleInstance = IsSingleInstance();
     info.isSplit = true;
 
@@ -204,7 +204,7 @@ uint32_t CHullShader::ClosePrograms() {
     });
 }
 
-// The state processor sees the hull shader alone.
+// The state processor sees only the hull shader, and not its phases.
 uint32_t CHullShader::FinalizeFromPhases() {
     SHullShaderInfo& info = EditInfo();
     info.ForEachPhase([&](const CHullMiniShader& phase) {

@@ -10,13 +10,13 @@
 
 namespace Dovr3D {
 
-// Of one control point, and constants of a patch.
+// The registers of one control point, and as many for the constants of a patch.
 inline constexpr uint32_t kPatchRegisterCount = 32;
 inline constexpr uint32_t kMostControlPoints = 32;
-// A thread whose patch has more vectors than these reads them itself.
+// If a patch has more vectors than these, the threads read them by themselves.
 inline constexpr uint32_t kMostPushedPatchVectors = 128;
 
-// False when the list has no such register.
+// Answers false when the list has no such register.
 template <class List>
 bool DeclareComponents(List& list, uint32_t reg, EShaderUsage usage, uint32_t mask) {
     list.Declare(reg);
@@ -40,7 +40,7 @@ bool IsReadable(const List& list, uint32_t reg, bool isIndexed) {
     return isIndexed ? list.HasIndexable() : list.IsDeclared(reg);
 }
 
-// Adds the components that the target lacks, and the marks of those that an index may pick.
+// Adds to the target the components that it lacks, and marks what an index may pick.
 template <class Target, class Source>
 void MergeDeclarations(Target& target, const Source& source) {
     for (uint32_t reg = 0; reg <= source.GetHighestIndex(); ++reg) {

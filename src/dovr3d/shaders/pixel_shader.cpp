@@ -13,7 +13,7 @@ struct CPixelShader::SData final : SShaderData {
 
 namespace {
 
-// Usages that other stages and other outputs have.
+// Whether a pixel shader can read the usage: some exist only in other stages or on outputs.
 constexpr bool IsReadable(EShaderUsage usage) {
     using enum EShaderUsage;
     return usage != VertexId && usage != InstanceId &&
@@ -245,7 +245,7 @@ uint32_t CPixelShader::Finalize() {
         return result;
     SPixelShaderInfo& info = GetInfo();
     FindRenderTargets();
-    // A move that may not run saturates nothing.
+    // With flow control, a saturating move may not run, and then the output isn't saturated.
     if (GetData().hasFlowControl)
         info.isOutputSaturated = {};
     CountAttributes();
@@ -282,7 +282,7 @@ void CPixelShader::CountAttributes() {
         if (record.usages[0] == EShaderUsage::SampleIndex)
             continue;
         followsPrimitiveId |= std::ranges::count(record.usages, EShaderUsage::PrimitiveId) != 0;
-        // Behind a primitive id the face takes a place too.
+        // Behind a primitive id, the face takes an attribute's place too.
         info.attributeCount += followsPrimitiveId || record.usages[0] != EShaderUsage::Face;
         info.constantAttributes |= (record.interpolation == EInterpolationMode::Constant)
                                    << position++;

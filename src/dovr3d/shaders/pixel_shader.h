@@ -22,7 +22,7 @@ enum class EEarlyDepthMode : uint32_t {
     AlwaysExecutes, // also where the depth test fails: the shader may write memory
 };
 
-// Shared by a shader and its clones.
+// What is known of a pixel shader. The shader and its clones share it.
 struct SPixelShaderInfo {
     static constexpr uint32_t kOutputCount = 10;
     static constexpr uint32_t kNoSampler = SShaderData::kSamplerCount;
@@ -43,7 +43,7 @@ struct SPixelShaderInfo {
     bool isPerSample = false;
     bool hasCentroidInputs = false;              // EInterpolationMode::LinearCentroid
     bool hasNoPerspectiveCentroidInputs = false; // the same without perspective
-    // GreaterEqual or LessEqual when depth only ever moves one way.
+    // GreaterEqual or LessEqual when the shader changes the depth in one direction only.
     EComparison depthComparison = EComparison::None;
 
     // Known when the shader is finalised.
@@ -56,21 +56,21 @@ struct SPixelShaderInfo {
     };
     std::array<SRenderTarget, kOutputCount> renderTargets{};
     uint32_t renderTargetCount = 0;
-    // Outputs that a saturating move writes whole.
+    // Outputs that one saturating move writes whole.
     std::array<bool, kOutputCount> isOutputSaturated{};
 
     // ---- Instructions
 
-    bool usesDerivatives = false; // other than by sampling
+    bool usesDerivatives = false; // by other instructions than samples
     bool usesCounters = false;
-    bool writesMemory = false; // with counters and atomics
+    bool writesMemory = false; // includes counters and atomics
 
-    // Samples with texel offsets, for each resource.
+    // How many samples with texel offsets read each resource.
     bool usesTexelOffsets = false;
     std::array<uint32_t, SShaderData::kResourceCount> texelOffsetCounts{};
 
     // The first sample of a 2D texture that compares with a reference value, and every resource
-    // that is sampled in the same way. The hardware may filter these otherwise.
+    // that is sampled in the same way. The hardware may have a filter of its own for these.
     EShaderOpcode shadowOpcode = EShaderOpcode::None;
     uint32_t shadowSampler = kNoSampler;
     std::array<bool, SShaderData::kResourceCount> isShadowResource{};
@@ -91,17 +91,17 @@ public:
     uint32_t Initialize();
 
     CPixelShader* Clone() const override;
-    // Also after the record was finalised.
+    // Clones a shader even after its record was finalised.
     CPixelShader* CloneUnchecked() const; // No caller reaches this.
 
-    // Those who make a shader around a precompiled kernel write what no instruction tells.
+    // Whoever makes a shader around a precompiled kernel writes here what no instruction tells.
     const SPixelShaderInfo& GetInfo() const;
     SPixelShaderInfo& GetInfo();
 
     // Usages that no pixel shader reads are not declared.
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t usageIndex, uint32_t mask,
         EInterpolationMode interpolation);
-    // With the default interpolation.
+    // Declares the input with the default interpolation.
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
     void DeclareOutput(
         uint32_t reg, EShaderUsage usage, uint32_t usageIndex, uint32_t mask) override;
@@ -116,11 +116,11 @@ public:
     bool GetMostOffsetSampledResource(uint32_t& reg) const;
     bool HasShadowSamples() const { return GetInfo().shadowOpcode != EShaderOpcode::None; }
 
-    // The front end found samples that the hardware's shadow filter may serve. Each clone has its
-    // own.
+    // Set when the front end found samples that the hardware's shadow filter may serve. Each clone
+    // has a flag of its own.
     void SetUsesShadowFilter(bool on) { usesShadowFilter_ = on; }
     bool UsesShadowFilter() const { return usesShadowFilter_; } // No caller reaches this.
-    // For whoever made the shader.
+    // A value for whoever made the shader; nothing here reads it.
     void SetPixelValue(uint64_t value) { pixelValue_ = value; }
     uint64_t GetPixelValue() const { return pixelValue_; }
 

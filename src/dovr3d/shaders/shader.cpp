@@ -231,7 +231,7 @@ bool CShader::GetCallSiteSlot(uint32_t interfaceNumber, uint32_t callSite, uint3
     SShaderInterfaceDeclType record;
     if (!data.interfaces.GetInterface(interfaceNumber, record) || callSite >= record.callSiteCount)
         return false;
-    // The interfaces of an array share the record of the first.
+    // All interfaces of an array have the record of the first one.
     slot = record.arraySize * callSite + data.interfaceInstanceCount + record.instanceBase +
            interfaceNumber - record.number;
     return true;

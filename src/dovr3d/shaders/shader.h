@@ -25,8 +25,8 @@ enum class EShaderStage : uint32_t {
     Compute,
 };
 
-// The kernel of a shader that was compiled before the driver was built. Widths of 32, 16 and 8
-// channels, in this order.
+// The kernel of a shader that was compiled before the driver was built. Arrays of three have an
+// entry for each width: 32, 16 and 8 channels, in this order.
 struct SPrecompiledKernel {
     const void* code = nullptr;
     uint32_t codeSize = 0; // in bytes
@@ -51,24 +51,24 @@ public:
     SShaderData& GetData() { return *data_; }
     const SShaderData& GetData() const { return *data_; }
     // What the phases of a hull shader have in common: resources, samplers, constants, interfaces.
-    // For every other shader it is the same record.
+    // For every other shader this is the record that GetData answers.
     SShaderData& GetSharedData() { return FindSharedData(); }
     const SShaderData& GetSharedData() const { return FindSharedData(); }
 
-    // A shader that shares this one's record. Null once the record is finalised, and when memory
-    // ran out.
+    // Answers a shader that shares this one's record. Null once the record is finalised, and when
+    // memory ran out.
     virtual CShader* Clone() const = 0;
 
     // ---- Declarations. What a list has no room for is not declared.
 
     virtual void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask);
-    // Registers that an index may pick.
+    // Declares a range of registers from which an index may pick.
     virtual void DeclareInputRange(uint32_t first, uint32_t last);
     virtual void DeclareOutputRange(uint32_t first, uint32_t last);
     virtual void DeclareOutput(
         uint32_t reg, EShaderUsage usage, uint32_t usageIndex, uint32_t mask);
     virtual void DeclareTemporary(uint32_t index);
-    // From 0 on.
+    // Declares the temporaries from 0 to count - 1.
     virtual void DeclareTemporaryCount(uint32_t count);
     virtual void DeclareIndexedTemporaryArray(uint32_t index, uint32_t size);
     // Whether the compiler keeps the array in registers.
@@ -86,9 +86,9 @@ public:
     void DeclareWritableRawResource(uint32_t index, bool declarationFlag);
     // No caller reaches this.
     void DeclareWritableStructuredResource(uint32_t index, uint32_t stride, bool declarationFlag);
-    // Only the first counts. The stride is a multiple of 4.
+    // Only the first declaration counts. The stride is a multiple of 4.
     void DeclareTraceBuffer(uint32_t index, uint32_t stride);
-    // One register of a hull shader's control points.
+    // Declares one register of a hull shader's control points.
     void DeclareControlPointInput(uint32_t reg, EShaderUsage usage, uint32_t mask);
 
     // ---- Register files of single stages
@@ -107,33 +107,34 @@ public:
     // For callers that hold encoded instructions.
     uint32_t AppendTokens(std::span<const uint8_t> tokens); // No caller reaches this.
     bool IsEmpty() const { return data_->instructions->IsEmpty(); }
-    // Both know the instructions that the list's index holds.
+    // Both functions know the instructions that the list's index holds.
     uint32_t GetInstructionCount() const { return data_->instructions->GetInstructionCount(); }
     uint32_t GetInstruction(uint32_t number, CShaderInstruction& out) const {
         return data_->instructions->GetInstruction(number, out);
     }
-    // Takes over the caller's reference and gives back the one to the old list.
+    // Takes over the caller's reference to the new list and gives back the one to the old list.
     void SetInstructions(CShaderInstructionList& instructions); // No caller reaches this.
 
     // ---- Functions, into which the compiler cuts the instructions
 
     // Indexes the function's instructions and puts it where its kind belongs.
     uint32_t AddFunction(CShaderFunction* function);
-    // Null when there is none.
+    // Null until the compiler has added the main function.
     CShaderFunction* GetMainFunction() const { return data_->functions.GetFunction(0); }
-    // Creates the function of a body and those of its copies. On failure none is left.
+    // Creates the function of an interface body and those of its copies. On failure none is left.
     uint32_t CollectBodyFunctions(
         uint32_t body, std::span<CShaderFunction*> functions, uint32_t& count) const;
-    // Where a call through an interface finds its function among all that the shader calls so.
+    // Where a call through an interface finds its function in the table of all such calls of the
+    // shader.
     bool GetCallSiteSlot(uint32_t interfaceNumber, uint32_t callSite, uint32_t& slot) const;
 
     // ---- From the last instruction to the kernel
 
-    // For whoever made the shader, after the last instruction.
+    // Called by whoever made the shader, after the last instruction.
     uint32_t PrepareDeclarations() { return kSuccess; }
     // Analyses and checks all instructions and the declarations.
     virtual uint32_t Revalidate();
-    // Once, when the instructions will not change any more.
+    // Called once, when the instructions will not change any more.
     virtual uint32_t Finalize();
     bool IsFinalized() const { return data_->isFinalized; }
 
@@ -152,10 +153,10 @@ public:
     // 1 when the kernel is to write a trace.
     void SetKernelTraceMode(uint32_t mode) { kernelTraceMode_ = mode; }
     uint32_t GetKernelTraceMode() const { return kernelTraceMode_; }
-    // Of the encoded instructions.
+    // Computes the hash of the encoded instructions.
     uint32_t ComputeHash();
     uint64_t GetHash() const { return hash_; }
-    // The front end compiles the shader on another thread and binds it later.
+    // Set when the front end compiles the shader on another thread and binds it later.
     void SetBuiltAsynchronously(bool on) { isBuiltAsynchronously_ = on; }
     bool IsBuiltAsynchronously() const { return isBuiltAsynchronously_; }
     // The code must outlive the shader and its clones.
@@ -167,7 +168,7 @@ public:
 
 protected:
     CShader(EShaderStage stage, uint32_t level) : stage_(stage), level_(level) {}
-    // Shares the record.
+    // Makes a clone, which shares the record.
     CShader(const CShader& other);
     bool IsClone() const { return isClone_; }
 
@@ -176,8 +177,8 @@ protected:
 
     virtual SShaderData& FindSharedData() const { return *data_; }
     virtual uint32_t ValidateDeclarations() { return kSuccess; }
-    // The registers of a patch: sources of the types PatchConstant and OutputControlPoint, and
-    // PatchFactor everywhere.
+    // Whether a source may name a register of a patch. These two functions check the types
+    // PatchConstant and OutputControlPoint for sources, and PatchFactor everywhere.
     virtual bool ValidateStageSourceRegister(ERegisterType, uint32_t, bool /*isIndexed*/) const {
         return false;
     }
@@ -185,10 +186,10 @@ protected:
         return false;
     }
 
-    // Of the texture that a sampling instruction reads.
+    // The dimension of the texture that a sampling instruction reads.
     EResourceDimension GetSampledDimension(const CShaderInstruction& instruction) const;
 
-    // What a stage's Clone answers.
+    // What the Clone of each stage answers.
     template <class Shader>
     static Shader* CloneShader(const Shader& source) {
         return source.IsFinalized() ? nullptr : CopyShader(source);

@@ -58,7 +58,7 @@ void NoteFlowControl(SShaderData& data, EShaderOpcode opcode) {
     }
 }
 
-// An operand of a register file that an index register reaches into.
+// Notes what an index register tells; `indexedFile` is the register file that it reaches into.
 void NoteIndexRegister(SShaderData& data, ERegisterType indexedFile, SSourceToken index) {
     data.indexesTemporaries |= indexedFile == ERegisterType::Temporary;
     data.usesTemporaryArrays |=
@@ -127,7 +127,7 @@ void CShader::AnalyzeInstruction(const CShaderInstruction& instruction) {
             data.indexesResources |= file == ERegisterType::Resource;
             if (file == ERegisterType::Sampler) {
                 data.indexesSamplers = true;
-                // The index may pick any of them.
+                // An index may pick any of the samplers.
                 for (uint32_t sampler = 0; sampler < SShaderData::kSamplerCount; ++sampler)
                     GetSharedData().samplers.Declare(sampler);
             }

@@ -27,7 +27,7 @@ uint32_t SShaderData::FinalizeDeclarations() {
     }
     bodyCopies.Delete();
 
-    // A usage may have been replaced since it was declared.
+    // Looked up only now, as a usage may have been replaced since it was declared.
     writesClipOrCullDistances =
         std::ranges::any_of(outputs.GetDeclaredIndices(), [&](uint32_t reg) {
             return std::ranges::any_of(outputs.GetRecord(reg).usages, [](EShaderUsage usage) {

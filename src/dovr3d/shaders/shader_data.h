@@ -18,8 +18,8 @@
 
 namespace Dovr3D {
 
-// A list that a stage does without has room for nothing: it takes no declaration and answers that
-// nothing is declared.
+// How many registers a stage has of each kind. A list with room for none takes no declaration and
+// answers that nothing is declared.
 struct SRegisterFileSizes {
     uint32_t inputs = 0;
     uint32_t outputs = 0;
@@ -42,7 +42,7 @@ struct SShaderData : Ktl::CObject<CAllocator> {
           controlPointOutputs(sizes.controlPoints) {}
     ~SShaderData() override { SafeRelease(instructions); }
 
-    // Makes the lists. Whoever adds lists of its own makes them after these.
+    // Makes the lists. A derived record makes lists of its own after these.
     virtual uint32_t Initialize();
     // Closes the lists; only reading follows.
     virtual uint32_t FinalizeDeclarations();
@@ -63,7 +63,7 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     CShaderFiniteDecl samplers{kSamplerCount};
     CShaderFiniteDecl directConstants{kDirectConstantCount};
     CShaderFiniteDecl constantBuffers{kConstantBufferCount};
-    // Of a hull shader: the registers of one control point.
+    // For hull shaders: the registers of one control point.
     CShaderOutputDecl controlPointInputs;
     CShaderOutputDecl controlPointOutputs;
     CShaderFunctionBodyDecl functionBodies{kFunctionBodyCount};
@@ -72,7 +72,8 @@ struct SShaderData : Ktl::CObject<CAllocator> {
 
     // ---- Instructions
 
-    // As the shader was written. The compiler cuts the list into functions and works on those.
+    // The instructions as the shader was written. The compiler cuts them into functions and works
+    // on those.
     CShaderInstructionList* instructions = nullptr;
     // The main program, the subroutines and what the compiler adds to them.
     CShaderFunctionsMap functions;
@@ -85,10 +86,10 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     };
     Ktl::CDynamicArray<SBodyCopy, CAllocator> bodyCopies;
 
-    // Where the direct constants come from.
+    // Where the values of the direct constants come from.
     CShaderConstantBufferMap constantBufferMap;
-    // What the interfaces are bound to, when that is known ahead: the values of the instances'
-    // data, then their function tables.
+    // What the interfaces are bound to, if that is known before the shader runs: the values of the
+    // instances' data, then their function tables.
     Ktl::CDynamicArray<uint32_t, CAllocator> interfaceInstances;
     uint32_t interfaceInstanceCount = 0;
 
@@ -101,47 +102,48 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     bool writesClipOrCullDistances = false;
     bool writesRenderTargetSlice = false;
     bool writesViewport = false;
-    // Register files that exist in some shaders of a stage only.
+    // These tell whether register files exist that only some shaders of a stage have.
     bool allowsDebugValues = false;
-    bool hasInstanceId = false; // of a geometry shader that runs several times for a primitive
+    bool hasInstanceId = false; // for a geometry shader that runs several times for a primitive
 
     // ---- What the instructions do. Nothing clears these: each analysis adds to them.
 
-    bool hasFlowControl = false; // beside returns
+    bool hasFlowControl = false; // other than returns
     bool hasPredicatedInstructions = false;
     bool callsFunctions = false;
     bool isInsideLabel = false;
     int32_t ifNesting = 0;
     int32_t loopNesting = 0;
     bool loadsRawMemory = false;
-    // Registers that an index picks while the shader runs.
+    // Which files have registers that an index picks while the shader runs.
     bool indexesTemporaries = false;
     bool indexesResources = false;
     bool indexesSamplers = false;
     bool indexesConstantBuffers = false;
-    // Temporaries of an array that a fixed index picks.
+    // A fixed index picks temporaries of an array.
     bool usesTemporaryArrays = false;
-    // One bit a sampler.
-    uint16_t cubeSamplers = 0;      // that sample cubes
-    uint16_t flatSamplers = 0;      // that sample any other texture
-    uint16_t comparingSamplers = 0; // that compare with a reference value
-    uint16_t plainSamplers = 0;     // that don't
+    // One bit for each sampler.
+    uint16_t cubeSamplers = 0;      // which sample cubes
+    uint16_t flatSamplers = 0;      // which sample any other texture
+    uint16_t comparingSamplers = 0; // which compare with a reference value
+    uint16_t plainSamplers = 0;     // which sample without comparing
     uint16_t lodSamplers = 0;       // whose level of detail the shader changes
 
     // ---- What others leave here
 
-    // By the compiler: kernels may end early once so many discards have killed all pixels.
+    // Set by the compiler: kernels may end early once so many discards have killed all pixels.
     bool hasEarlyDiscardHint = false;
     uint32_t discardCount = 0;
     bool forbidsPredication = false;
-    // Interface calls stand in code that counts their depth.
+    // Interface calls stand in code that counts how deep they are nested.
     bool isCallDepthGuarded = false;
-    // The direct constant that tells how much room a buffer has that the shader appends to.
+    // The direct constant that tells how much room is left in a buffer to which the shader appends.
     bool hasCapacityConstant = false;
     uint32_t capacityConstant = 0;
-    // True until the compiler finds that no instruction does.
+    // True until the compiler finds that no instruction reads a constant buffer.
     bool readsConstantBuffers = true;
-    // By the state-processor cache: the samplers without mip levels that the first kernel had.
+    // Set by the state-processor cache: the samplers without mip levels when the first kernel was
+    // made.
     uint16_t samplersWithoutMips = 0;
 };
 

@@ -7,7 +7,7 @@
 
 namespace Dovr3D {
 
-// Of so many 32-bit words, at any address.
+// The hash of `wordCount` 32-bit words, which may lie at any address.
 inline uint64_t ComputeShaderHash(const void* words, uint32_t wordCount) {
     uint32_t a = 0x428A2F98;
     uint32_t b = 0x71374491;

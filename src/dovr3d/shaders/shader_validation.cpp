@@ -15,7 +15,7 @@ bool IsOpcodeAllowed(SOpcodeToken token, uint32_t level) {
         return false;
     if (level > 0)
         return true;
-    // The lowest level compares in these forms alone.
+    // At the lowest level, only these comparisons exist.
     if (HasComparisonFunction(opcode)) {
         const EComparison comparison = token.GetComparison();
         const bool isDiscard = opcode == DiscardCompare || opcode == DiscardVectorCompare;
@@ -26,7 +26,7 @@ bool IsOpcodeAllowed(SOpcodeToken token, uint32_t level) {
     return !HasTestSelector(opcode) && !IsFlowControlOpcode(opcode) && !token.IsPredicated();
 }
 
-// The lowest level at which instructions may name the file.
+// The lowest level at which instructions may name a register of the file.
 constexpr uint32_t GetMinimumLevel(ERegisterType file) {
     using enum ERegisterType;
     switch (file) {
@@ -78,11 +78,11 @@ bool IsMemoryDeclared(const CShaderResourceDecl* memory, uint32_t number) {
 
 } // namespace
 
-// What validation looks at of an operand.
+// What validation must know of an operand.
 struct CShader::SRegisterUse {
     ERegisterType file;
     uint32_t number;
-    uint32_t fixedIndex = 0; // may be negative: the sum with the number wraps
+    uint32_t fixedIndex = 0; // may stand for a negative one: the sum with `number` wraps
     bool hasFixedIndex = false;
     bool isIndexed = false;       // by an index register
     bool isSecondIndexed = false; // the same in the second dimension
@@ -92,7 +92,7 @@ struct CShader::SRegisterUse {
 
 bool CShader::IsRegisterAllowed(const SRegisterUse& use) const {
     const SShaderData& shared = GetSharedData();
-    // An index register stays within the registers that were declared for it.
+    // An index register reaches only into the ranges that were declared for it.
     const auto isInterfaceRegisterAllowed = [&](const auto& list) {
         return use.isIndexed ? level_ > 0 && list.HasIndexable()
                              : list.IsDeclared(use.GetRegister());

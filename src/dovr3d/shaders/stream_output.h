@@ -17,7 +17,7 @@
 namespace Dovr3D {
 
 struct SStreamOutputDeclaration {
-    // Room in the buffer that no register fills.
+    // Stands for `reg` where the buffer has room that no register fills.
     static constexpr uint32_t kHole = ~0u;
 
     uint32_t buffer = 0;
@@ -31,7 +31,7 @@ public:
     static constexpr uint32_t kBufferCount = 4;
     static constexpr uint32_t kNoStream = ~0u;
 
-    // Strides are in bytes; more than four are refused.
+    // Strides are in bytes. More than four of them are refused.
     static uint32_t Create(uint32_t declarationCount, std::span<const uint32_t> strides,
         uint32_t rasterizedStream, CStreamOutput*& out) {
         return CreateObject(out, declarationCount, strides, rasterizedStream);
@@ -48,11 +48,11 @@ public:
     std::span<const SStreamOutputDeclaration> GetDeclarations() const {
         return {declarations_.begin(), declarations_.GetSize()};
     }
-    // Those that are no holes.
+    // Counts the declarations that are no holes.
     uint32_t GetRegisteredDeclarationCount() const;
     const CShaderInputDecl& GetInputDecl() const { return inputs_; }
     const CShaderOutputDecl& GetOutputDecl() const { return outputs_; }
-    // The primitive's number is read, which has no register.
+    // The shader reads the primitive's number, which has no register.
     bool HasSpecialInput() const { return hasSpecialInput_; }
     uint32_t GetRasterizedStream() const { return rasterizedStream_; }
     uint32_t GetBufferStride(uint32_t buffer) const {
