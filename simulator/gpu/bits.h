@@ -58,14 +58,22 @@ constexpr T Clamp(T value, T least, T greatest) {
 template <class T>
 constexpr bool Holds(uint32_t function, T a, T b) {
     switch (function) {
-    case 0: return true;
-    case 1: return false;
-    case 2: return a < b;
-    case 3: return a == b;
-    case 4: return a <= b;
-    case 5: return a > b;
-    case 6: return a != b;
-    default: return a >= b;
+    case 0:
+        return true;
+    case 1:
+        return false;
+    case 2:
+        return a < b;
+    case 3:
+        return a == b;
+    case 4:
+        return a <= b;
+    case 5:
+        return a > b;
+    case 6:
+        return a != b;
+    default:
+        return a >= b;
     }
 }
 

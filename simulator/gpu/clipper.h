@@ -37,8 +37,10 @@ private:
     };
 
     void AddSides(const std::array<float, 4>& bounds, bool cuts);
-    static double DistanceOf(const SPlane& plane, const SWeighted& point, const SPrimitive& primitive);
-    static void Cut(const SPlane& plane, std::vector<SWeighted>& points, const SPrimitive& primitive);
+    static double DistanceOf(
+        const SPlane& plane, const SWeighted& point, const SPrimitive& primitive);
+    static void Cut(
+        const SPlane& plane, std::vector<SWeighted>& points, const SPrimitive& primitive);
     SCorner ToScreen(const SWeighted& point) const;
 
     const SDrawContext& context_;

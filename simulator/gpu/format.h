@@ -12,8 +12,12 @@ enum class ENumber : uint8_t { Unorm, Srgb, Snorm, Float, Uint, Sint, Uscaled, S
 enum class EPacking : uint8_t {
     Plain,
     Palette, // the red field is an index
-    Block1, Block2, Block3, Block4, Block5, // 4 x 4 texels together
-    Video,   // two texels together; they read as Cr, Y, Cb
+    Block1,
+    Block2,
+    Block3,
+    Block4,
+    Block5, // 4 x 4 texels together
+    Video,  // two texels together; they read as Cr, Y, Cb
 };
 
 struct SFormat {

@@ -43,7 +43,8 @@ private:
     void ShadeSamples(const SBlock& block);
     void RunThread(uint32_t dispatch, std::span<SSlot> slots);
     SPlace PlaceOf(const SSlot& slot, uint32_t pixel, uint32_t location) const;
-    uint32_t FillHalf(CPayload& payload, uint32_t header, uint32_t next, std::span<const SSlot> slots, uint32_t pixels) const;
+    uint32_t FillHalf(CPayload& payload, uint32_t header, uint32_t next,
+        std::span<const SSlot> slots, uint32_t pixels) const;
     void FillAttributes(CPayload& payload, uint32_t next) const;
     const CBlender& Blender(uint32_t entry, uint32_t number);
     void Receive(const eu::SMessage& message, SThread& thread);

@@ -53,11 +53,11 @@ struct SKernelCompileFlags {
     };
 
     // The passes that vertex and pixel kernels want on every generation.
-    static constexpr uint32_t kCommonPasses = kValueNumbering | kEarlyConstantBlocks |
-        kLateConstantBlocks | kRegisterCandidates | kFoldMoveModifiers | kScheduleBlocks |
-        kCoalesceCopies | kCoalesceSplits | kIsaScheduling | kPropagateImmediates |
-        kHoistLoopInvariants | kRotatingStartRegister | kCombineInstructions |
-        kCombineInstructionsMode | kAssignRegisterBanks;
+    static constexpr uint32_t kCommonPasses =
+        kValueNumbering | kEarlyConstantBlocks | kLateConstantBlocks | kRegisterCandidates |
+        kFoldMoveModifiers | kScheduleBlocks | kCoalesceCopies | kCoalesceSplits | kIsaScheduling |
+        kPropagateImmediates | kHoistLoopInvariants | kRotatingStartRegister |
+        kCombineInstructions | kCombineInstructionsMode | kAssignRegisterBanks;
     static constexpr uint32_t kAllOptions =
         kRenameBeforeSpill | kAllowRebuild | kSinkInstructions | kPropagateMoves;
 };

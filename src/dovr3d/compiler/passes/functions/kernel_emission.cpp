@@ -24,8 +24,8 @@ uint32_t LeadToEnd(CVorn4CodeGeneratorContext& context, uint32_t jump) {
     const std::span<SEUInstruction> code = context.GetInstructions();
     if (code.empty())
         return kOutOfMemory;
-    code[jump].Set(EUField::kImmediate,
-        static_cast<uint32_t>(code.size() - jump) * kNativeInstructionSize);
+    code[jump].Set(
+        EUField::kImmediate, static_cast<uint32_t>(code.size() - jump) * kNativeInstructionSize);
     return kSuccess;
 }
 
