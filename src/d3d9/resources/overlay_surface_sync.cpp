@@ -17,8 +17,8 @@ bool CreateOverlaySemaphores(const D3DRESOURCE& resource) {
     if (!device.GetOverlaySync().CreateOverlaySyncObject())
         return false;
 
-    // A surface without semaphores is still of use. isFree is made last, so that a surface which
-    // has it has both.
+    // A surface is of use even without its two semaphores. isFree is made last, so that a surface
+    // which has it has the other one, too.
     for (D3DALLOCATION& allocation : resource.GetAllocations()) {
         D3DALLOCSYNC& sync = allocation.sync;
         if (!sync.isDrawn.Create(device, false) || !sync.isFree.Create(device, true))

@@ -40,7 +40,7 @@ public:
         D3DRESOURCE* multisampleShadow = nullptr;
         // A copy as high as whole macroblocks, for the video engine.
         D3DRESOURCE* wholePicture = nullptr;
-        // Set in such a copy: the resource that it stands in for.
+        // Set only in a copy that serves as another resource's wholePicture: that other resource.
         D3DRESOURCE* shownPicture = nullptr;
     };
 
@@ -91,7 +91,7 @@ public:
 
     uint32_t GetMipCount() const { return mipCount_; }
     std::span<D3DALLOCATION> GetAllocations() const { return {allocations_, allocationCount_}; }
-    // The order is face after face, each with its levels.
+    // The subresources, face after face, each face with all its levels.
     std::span<D3DSUBRESOURCE> GetSubresources() const { return {subresources_, subresourceCount_}; }
     D3DSUBRESOURCE& GetFirstSubresource() const { return *subresources_; }
     // GetSubresource, FindSubresource and FindCubeSubresource answer null for a subresource that

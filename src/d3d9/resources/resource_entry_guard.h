@@ -15,7 +15,7 @@ HRESULT RunResourceEntry(
         [&](LH_D3DCONTEXT&) -> HRESULT { return work(*LH_D3DDEVICE::FromHandle(device)); });
 }
 
-// Does the same for work that the GPU does, and fails if a batch is lost.
+// Like RunResourceEntry, but for work that the GPU does: fails also if a batch is lost.
 template <class Work>
 HRESULT RunGpuEntry(
     ETraceEvent event, HRESULT refusal, HANDLE device, bool hasArguments, Work&& work) {

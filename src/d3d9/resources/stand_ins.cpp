@@ -158,7 +158,8 @@ HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
 
 HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
     D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
-    // If others have written the shown surface since, the decoder has left this picture out.
+    // Nothing is copied if others have written the shown surface since: then the decoder has not
+    // written this picture.
     if (!shown || shown->GetAllocation().isNewerThanStandIn)
         return S_OK;
     const HRESULT result = CopyPicture(whole, *shown, shown->GetRectangle());

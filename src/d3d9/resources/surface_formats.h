@@ -28,7 +28,7 @@ struct SFormat {
     ESurfaceFormat surfaceFormat = ESurfaceFormat::Unknown;
     // The format's index in the memory manager's table.
     uint8_t layoutIndex = 1;
-    // The bits of a block, where there are blocks.
+    // The bits of a texel; for a format with blocks, those of a whole block.
     uint8_t bitsPerPixel = 0;
     EFormatLayout layout = EFormatLayout::Texels;
 
@@ -76,7 +76,9 @@ inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
                                D3DDDIFMT_S8_LOCKABLE});
 }
 
-// The twins of a format; a format without a twin is its own.
+// Each function answers a counterpart of the format: with an unused alpha in place of a stored one,
+// the reverse of that, or with sRGB colours. A format without such a counterpart is answered
+// itself.
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
@@ -95,7 +97,7 @@ struct SChromaSubsampling {
 };
 SChromaSubsampling GetChromaSubsampling(D3DDDIFORMAT format);
 
-// The number of levels down to one texel.
+// How many mip levels a surface of this size can have, down to one texel.
 uint32_t GetMipCount(uint32_t width, uint32_t height);
 
 } // namespace D3d

@@ -32,7 +32,7 @@ public:
     // Does nothing for a shader that is not on the pool. False when the process ends and the pool's
     // thread with it: the shader may be half translated, so nobody may use it, nor delete it.
     [[nodiscard]] static bool Wait(CD3dShader& shader);
-    // Does the same for a shader that is about to be deleted: nothing is compiled.
+    // Like Wait, but for a shader that is about to be deleted: nothing is compiled.
     [[nodiscard]] static bool Abandon(CD3dShader& shader);
 
 private:

@@ -26,7 +26,7 @@ namespace D3d {
 // then ever more seldom, for it takes as long as many draws and may fail every time.
 class CBuildRetries {
 public:
-    // Asked once by each draw that lacks the result.
+    // Whether to try the build again now. Each draw that lacks its result asks once.
     bool IsDue() {
         ++missedDraws_;
         return std::has_single_bit(missedDraws_) || missedDraws_ % kLongestInterval == 0;

@@ -7,7 +7,7 @@
 namespace D3d {
 
 struct SShaderSettings {
-    uint32_t coreGeneration = 0; // the code: 8, 9 or 10
+    uint32_t coreGeneration = 0; // the GPU's generation by its code: 8, 9 or 10
     // The level of the shader language that the state processor accepts.
     uint32_t level = 0;
     // How many constants a kernel finds in its registers; 0 where the process flags forbid them.

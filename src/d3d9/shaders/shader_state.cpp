@@ -38,7 +38,7 @@ std::span<const uint32_t> GetStream(uint32_t sizeInBytes, const uint32_t* tokens
 struct CShaderState::SPixelShaderHandle : Ktl::CObject<CAllocator> {
     D3DPIXELSHADER* shader = nullptr;
     SPixelShaderHandle* next = nullptr;
-    SPixelShaderHandle** link = nullptr; // the pointer to this one
+    SPixelShaderHandle** link = nullptr; // the pointer that leads to this handle in the chain
 };
 
 bool CShaderState::Initialize(Dovr3D::CContext& context, const SShaderSettings& settings) {

@@ -87,7 +87,8 @@ private:
 
     static constexpr uint32_t kTableSize = 6151;
 
-    // Each answer is one reference to the shader.
+    // Finds or creates the shader for these tokens. Each call takes one reference, which Release
+    // gives back.
     CD3dShader* Acquire(
         Dovr3D::EShaderStage stage, std::span<const uint32_t> tokens, uint32_t clipPlanes);
     void Release(CD3dShader* shader);

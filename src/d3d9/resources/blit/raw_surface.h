@@ -14,7 +14,8 @@ class D3DSUBRESOURCE;
 struct SRawSurface {
     // The resource gives the pitch and the tiling.
     Dovr3D::CResource* resource = nullptr;
-    // The start of a tile, in bytes; the area counts from there.
+    // Where the area's tile starts in the resource, in bytes. The area's coordinates count from
+    // there.
     uint32_t offset = 0;
     uint32_t elementSize = 0;
     SByteRectangle area;

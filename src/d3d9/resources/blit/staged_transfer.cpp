@@ -17,7 +17,7 @@ namespace D3d {
 
 namespace {
 
-// The largest view, in rows and in elements.
+// A view of linear memory has at most this many rows, and this many elements in a row.
 constexpr uint32_t kLargestSide = 8192;
 constexpr uint32_t kPieceAlignment = 64;
 constexpr uint32_t kLeastPitch = 16;
@@ -32,7 +32,8 @@ SRawSurface GetRowsOf(SRawSurface surface, uint32_t first, uint32_t count) {
     return surface;
 }
 
-// The rows in the staging memory are as wide as the area on the other side, and as many.
+// Copies between a surface and rows in staging memory. The surface's area tells how many rows there
+// are and how wide they are.
 enum class EDirection { FromStaging, ToStaging };
 bool CopyStaged(LH_D3DDEVICE& device, const Dovr3D::CResource& staging, uint32_t offset,
     const SRawSurface& surface, EDirection direction) {
@@ -116,7 +117,8 @@ HRESULT TransferPlanes(const SCopiedPart& system, const SCopiedPart& video, Tran
     return S_OK;
 }
 
-// The largest element with which the bytes go in one piece, or that fills a whole row.
+// Chooses the size of the elements in which the bytes of a buffer are copied: the largest that
+// divides the offset and either divides the size, too, or lets the bytes fill a whole row.
 uint32_t ChooseElementSize(const LH_D3DCONTEXT& context, uint32_t offset, uint32_t size) {
     uint32_t element = context.GetAdapterFlags().IsSet(EAdapterFlag::NoWideBufferElements) ? 8 : 16;
     while (offset % element || (size % element && size <= element * kLargestSide))

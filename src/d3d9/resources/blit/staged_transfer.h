@@ -6,8 +6,8 @@
 
 namespace D3d {
 
-// Both sides store their texels in the same way, and have one sample. The rectangles lie inside
-// their subresources and have the same size.
+// Source and destination store their texels in the same way, and have one sample. The rectangles
+// lie inside their subresources and have the same size.
 [[nodiscard]] HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination);
 [[nodiscard]] HRESULT DownloadSurface(const SCopiedPart& source, const SCopiedPart& destination);
 

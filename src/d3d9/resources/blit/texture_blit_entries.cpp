@@ -163,13 +163,14 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
 
 HRESULT GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
     LH_D3DDEVICE& device = texture.GetDevice();
-    // If the flush is refused the entry says so, but there may still be a first level to work from.
+    // The levels are made even if the flush is refused: the first level may still be there to work
+    // from, and the caller reports the lost batch.
     if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
         (void)device.Flush();
     HRESULT result = S_OK;
     D3DSUBRESOURCE* larger = nullptr;
     for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
-        // After a failure the other faces are still worth filling.
+        // When one level fails, the levels of a cube's other faces are still made.
         if (level.GetMipLevel()) {
             result = std::min(result, device.GetBlitContext()->Blt({larger, larger->GetRectangle(),
                                           &level, level.GetRectangle(), filter}));

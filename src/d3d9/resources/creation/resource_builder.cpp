@@ -78,7 +78,7 @@ bool IsMadeByKernel(const SarqResInfo& layout) {
     return !layout.runtimeFlags;
 }
 
-// Tables are read with these codes, so they must lie inside them.
+// The record's codes serve as indices into tables, so they must not reach beyond those.
 bool HasKnownCodes(const SarqTexInfo& tex) {
     return tex.format && tex.format < SarqFormat::kCount && tex.maxLod < kSarqLevels &&
            static_cast<uint32_t>(tex.type) < kSarqTypeCount;

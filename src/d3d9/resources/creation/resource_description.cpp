@@ -172,7 +172,8 @@ SarqResCreateParams DescribeAllocation(const SAdapterInfo& adapter,
     SarqResCreateParams params = {};
     params.type = UmGetResourceType(request);
     params.format = request.format.layoutIndex;
-    // Formats that only the processor works on have no entry of their own.
+    // The memory manager's table has no entry for formats that only the processor works on: they
+    // are described as plain elements of the same size.
     if (request.Has(kBuffers))
         params.format = SarqFormat::kPlain8;
     else if (params.format == SarqFormat::kPlain8)
@@ -183,7 +184,7 @@ SarqResCreateParams DescribeAllocation(const SAdapterInfo& adapter,
         adapter.IsSet(EAdapterFlag::AlignPalettedDecodeTargets))
         params.flags.alignmentRequests = SarqAlignmentRequest::k512KiB;
 
-    // The hardware has no layout of two samples.
+    // The hardware cannot store two samples a pixel, so a request for that gets four.
     params.samples = arguments.MultisampleType == 1 || arguments.MultisampleType == 2
                          ? 4
                          : arguments.MultisampleType;

@@ -197,7 +197,7 @@ HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
 
     D3DALLOCATION& allocation = buffer->GetAllocation();
     const bool discards = flags & AsyncFlags::Discard;
-    // The runtime then calls Lock, which may wait.
+    // Refuses the discard: the runtime then calls the ordinary Lock, which may wait.
     if (discards && !CanBeDiscarded(*buffer, part.box))
         return D3DERR_WASSTILLDRAWING;
     const uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);

@@ -61,11 +61,11 @@ HRESULT WaitForLaterUses(
     lock.Flags.Value = (flags & Flags::DonotWait) | Flags::ReadOnly | Flags::LockEntire;
     const HRESULT result = resource.GetDevice().LockCb(lock);
     if (result >= 0)
-        (void)resource.GetDevice().UnlockCb({1, &lock.hAllocation}); // it is mapped for life
+        (void)resource.GetDevice().UnlockCb({1, &lock.hAllocation}); // the record stays mapped
     else if (result == D3DERR_DEVICEREMOVED || (flags & Flags::DonotWait))
         return result;
     else
-        (void)work.WaitForSequence(work.GetSubmittedSequence()); // or the GPU is lost
+        (void)work.WaitForSequence(work.GetSubmittedSequence()); // fails only if the GPU is lost
     return S_OK;
 }
 
@@ -132,7 +132,7 @@ HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
     }
     if (result < 0)
         return result;
-    (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // it has just been made
+    (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // new memory: cannot fail
     // The GPU has done nothing with the fresh memory yet, so locks of other levels need not wait.
     // But while the batch that is being written uses the old memory, that use must stay on record.
     if (!subresource.IsBusy(EGpuUse::ReadOrWrite))
@@ -220,7 +220,8 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     // All apertures are taken.
     if (result == D3DERR_NOTAVAILABLE)
         return D3DERR_WASSTILLDRAWING;
-    // With open locks there is no way through a copy: the program writes where those point.
+    // While other locks are open a copy cannot serve: the program writes through the addresses that
+    // it has got already.
     return allocation.lockCount ? result : LockThroughCompanion(subresource, flags);
 }
 

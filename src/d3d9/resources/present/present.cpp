@@ -41,7 +41,8 @@ HRESULT PrepareDestination(HANDLE handle, uint32_t index, D3DSUBRESOURCE*& desti
     return S_OK;
 }
 
-// Brings both sides up to date, and submits what the display is to read.
+// Brings the presented surface and its destination up to date, and submits the commands that draw
+// what the display is to read.
 HRESULT PrepareFrame(
     LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments, D3DDDICB_PRESENT& call) {
     D3DSUBRESOURCE* source = nullptr;

@@ -1,4 +1,4 @@
-// What every way of showing a frame ends with.
+// The last step of every way of showing a frame.
 #pragma once
 
 namespace D3d {

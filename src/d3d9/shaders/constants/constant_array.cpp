@@ -38,7 +38,8 @@ void CConstantArray::SetClipPlane(uint32_t plane, const float* coefficients) {
 void CConstantArray::Store(uint32_t first, uint32_t count, const void* values) {
     if (count == 0)
         return;
-    // Programs often send before each draw what the registers hold already.
+    // Programs often send values before each draw that the registers hold already. These don't
+    // count as changed.
     const size_t size = count * sizeof(CConstant);
     if (!written_.AddRange(first, count) && std::memcmp(&values_[first], values, size) == 0)
         return;

@@ -90,7 +90,8 @@ public:
     const CConstant& Get(uint32_t reg) const { return values_[reg]; }
     const CConstantSet& GetWritten() const { return written_; }
 
-    // The changes are those that the one reader, the constant map that uploaded last, has not seen.
+    // Which constants have changed since the last upload. The reader is the constant map that made
+    // this upload.
     bool IsChanged() const { return isChanged_; }
     const CConstantSet& GetChanged() const { return changed_; }
     const void* GetReader() const { return reader_; }

@@ -71,7 +71,7 @@ private:
     CConstantArray own_;
     CConstantSet literals_;
     CConstantSet slotted_;
-    // What the present translation reads.
+    // What the translation under way has read so far: which slots, and whether the buffer.
     CConstantSet readDirectly_; // slots
     bool readsBuffer_ = false;
 

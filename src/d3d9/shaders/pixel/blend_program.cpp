@@ -34,7 +34,7 @@ constexpr SParameter OneMinus(const SParameter& source) {
     return Modified(source, IsComplemented(source) ? D3DSPSM_NONE : D3DSPSM_COMP);
 }
 
-// x - 0.5; of 1 - x that is 0.5 - x.
+// The source less 0.5. For a source that is read as 1 - x, this is 0.5 - x.
 constexpr SParameter Biased(const SParameter& source) {
     return Modified(source, IsComplemented(source) ? D3DSPSM_BIASNEG : D3DSPSM_BIAS);
 }
@@ -126,9 +126,9 @@ private:
         return argument & D3DTA_COMPLEMENT ? OneMinus(source) : source;
     }
 
-    // Writes colour and alpha by themselves. Of the alpha's operations only the dot product reads
-    // colours, and it must not see those that the stage itself writes: the two become a pair, with
-    // no sample between them.
+    // Writes one instruction for the stage's colour and one for its alpha. An alpha that is a dot
+    // product reads colours, but must not see the new one: so the two instructions run at once, as
+    // a pair, and the texture is sampled before them.
     void WriteApart(const SBlendStage& stage) {
         const bool isPair = stage.alpha.operation == D3DTOP_DOTPRODUCT3;
         if (isPair)
@@ -137,7 +137,8 @@ private:
         WriteFunction(stage.alpha, Mask("w"));
     }
 
-    // Answers whether it writes the stage's result.
+    // Writes the stage's function for these components. Answers false when the stage's result
+    // register stays as it was.
     bool WriteFunction(const SBlendFunction& function, uint32_t mask) {
         const uint32_t operation = function.operation;
         if (operation == D3DTOP_DISABLE)

@@ -8,7 +8,8 @@ namespace D3d {
 
 inline constexpr uint32_t kBlendProgramVersion = D3DPS_VERSION(1, 3);
 
-// Stage n's constant is c#n; texbem takes the bump matrix of its source's stage.
+// The program reads the constant of stage n from register c<n>. Its texbem instructions use the
+// bump matrix of the stage whose texture has the slopes.
 void WriteBlendProgram(const STexBlendState& key, CTokenWriter& writer);
 
 } // namespace D3d

@@ -34,7 +34,7 @@ private:
     static constexpr uint32_t kNodeLimit = 2048;
     static constexpr uint32_t kNone = UINT32_MAX;
 
-    // An instruction; a matrix product is one for each row.
+    // A node for each instruction. A matrix product has a node for each row of the matrix.
     struct PSDEPENDENCYNODE {
         SInstruction instruction;
         // Nodes whose results are read together must share a register, and so form a group. These

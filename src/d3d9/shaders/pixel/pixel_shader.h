@@ -34,8 +34,8 @@ public:
     void SetSamplerFilterFlags(uint32_t sampler, bool isEligible, bool readsOneLevel);
     // `mask` has a bit for each coordinate; 0 without a transform.
     virtual void SetTextureTransform(uint32_t /*stage*/, bool /*isProjected*/, uint32_t /*mask*/) {}
-    // The next three concern the models below 2 alone. With several samples their texture
-    // coordinates are taken at the centroid: this is the variant flag and its interpolation in one.
+    // These three functions concern only the models below 2. SetCentroidTexCoords says whether
+    // texture coordinates are taken at the centroid, as they are on targets with several samples.
     void SetCentroidTexCoords(bool on);
     void SetBumpEnvMatrix(uint32_t stage, float m00, float m01, float m10, float m11);
     void SetBumpEnvLuminance(uint32_t stage, float scale, float offset);
@@ -58,7 +58,8 @@ protected:
 
     uint32_t TranslateProgram() override;
     void OnFunctionStored() override;
-    // Both functions go by the present state. Storing answers false when memory ran out.
+    // FindCompiledVariant and StoreCompiledVariant use the present state as the key. Storing
+    // answers false when memory ran out.
     virtual bool FindCompiledVariant(SCompiledVariant& variant) const;
     virtual bool StoreCompiledVariant(const SCompiledVariant& variant);
     // Builds the variant that was not found.

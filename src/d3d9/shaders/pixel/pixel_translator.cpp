@@ -15,19 +15,20 @@ using enum Dovr3D::EShaderOpcode;
 
 constexpr uint32_t kRenderTargetCount = 4;
 constexpr uint32_t kColorCount = 2;
-// The level from which the shader language has such comparisons.
+// The level of the shader language from which a sample can both compare and use gradients.
 constexpr uint32_t kLevelOfComparisonsWithGradients = 3;
-// The first of model 3's inputs v0 to v9, and the face.
+// The input registers in which model 3 has v0, followed by v1 to v9, and the face.
 constexpr uint32_t kFirstModel3Input = 2;
 constexpr uint32_t kFaceInput = kFixedRegisterCount - 1;
-// The array in which an index finds the inputs when some of them come together in temporaries.
+// The number of the array through which a program indexes its inputs, when some of them had to be
+// put together in temporaries.
 constexpr uint32_t kInputArray = 0;
 
 constexpr bool IsColor(EShaderUsage usage) {
     return usage == EShaderUsage::PrimaryColor || usage == EShaderUsage::SecondaryColor;
 }
 
-// Names the components of the mask one after the other, and then the last again.
+// Makes a swizzle that names the mask's components one after the other and repeats the last.
 constexpr uint32_t PackComponents(uint32_t mask) {
     uint32_t swizzle = 0;
     for (uint32_t i = 0; i < 4; ++i) {
@@ -116,8 +117,9 @@ void CPixelTranslator::TranslateDeclaration() {
     }
 }
 
-// Several semantics may share a register. One for which there is no input left stays with the first
-// of its register, which serves when the vertex shader puts them together, too.
+// A register of the program may have several semantics, each of which gets an input of its own.
+// When no input is left, a semantic shares that of the register's first one: this works if the
+// vertex shader writes them to one register, too.
 void CPixelTranslator::DeclareSemantic(uint32_t number, const SDeclaredRegister& input) {
     SDeclaredRegister& first = inputs_[kFirstModel3Input + number];
     if (!first.isUsed) {
@@ -265,7 +267,8 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
 
 void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input) {
     const EShaderUsage usage = input.usage;
-    // Only these usages mean something to the hardware; all else is data that is interpolated.
+    // Only colours and texture coordinates mean something to the hardware; all else is data that is
+    // interpolated.
     const bool isKnown = IsColor(usage) || usage == EShaderUsage::TextureCoordinate ||
                          usage == EShaderUsage::Face || reg == kPositionRegister;
     EInterpolationMode mode = isKnown ? EInterpolationMode::Default : EInterpolationMode::Linear;

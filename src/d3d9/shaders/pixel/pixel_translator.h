@@ -32,7 +32,8 @@ protected:
     IL::SOperand DeclareFixedInput(uint32_t reg, uint32_t mask, bool isCentroid);
     IL::SOperand WriteColor(uint32_t target, uint32_t mask);
     IL::SOperand WriteDepth();
-    // Compares with the coordinate's z, or fetches four texels, as the bound texture asks.
+    // Samples a texture. If the bound texture asks for it, this compares with the coordinate's z or
+    // fetches four texels.
     void EmitSample(ESample kind, const IL::SOperand& result, const IL::SOperand& coordinate,
         uint32_t sampler, uint32_t swizzle = kIdentitySwizzle);
     // Discards the pixel when one of these components is negative.
@@ -45,14 +46,14 @@ private:
     void DeclareRegisters() override;
 
     bool IsModel3() const { return version_ >= D3DPS_VERSION(3, 0); }
-    // The register of the shader language, or one past the last.
+    // Answers the shader language's register for an input of the program, or one past the last.
     uint32_t MapInputNumber(const SParameter& parameter) const;
     void TranslateDeclaration();
     void DeclareSemantic(uint32_t number, const SDeclaredRegister& input);
     // Brings together the inputs that share a register of the program, once all are declared.
     void JoinInputs();
     void ConvertSample();
-    // Compares as EmitSample does.
+    // Samples with gradients, and compares if the bound texture asks for it.
     void EmitGradientSample(
         const IL::SOperand& result, const IL::SOperand& coordinate, const SParameter& sampler);
     void DeclareInput(uint32_t reg, const SDeclaredRegister& input);
@@ -62,7 +63,8 @@ private:
     // For each input that shares one of v0 to v9, the number of that register.
     std::array<uint32_t, kSharingInputCount> sharedNumbers_{};
     uint32_t sharingInputCount_ = 0;
-    // For each of v0 to v9 where its semantics come together; of type Null when it has but one.
+    // For each of v0 to v9 that has several semantics, the temporary in which their inputs are put
+    // together; of type Null for the others.
     std::array<IL::SOperand, kModel3InputCount> joinedInputs_;
     bool hasJoinedInputs_ = false;
     uint32_t writtenTargets_ = 0; // one bit each

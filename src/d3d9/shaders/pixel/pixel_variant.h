@@ -25,7 +25,7 @@ constexpr uint32_t GetLuminanceRegister(uint32_t stage) {
     return GetBumpMatrixRegister(stage) + 1;
 }
 
-// A part of keys, which are compared byte by byte.
+// What the key of a variant says about one sampler. Keys are compared byte by byte.
 struct SSamplerVariant {
     uint8_t dimension = 0; // an EResourceDimension; None until a texture or a declaration tells
     bool comparesShadow = false;

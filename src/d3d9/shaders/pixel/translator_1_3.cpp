@@ -91,7 +91,7 @@ void CPixelTranslator1_3::TranslateTexCoord() {
 void CPixelTranslator1_3::TranslateTexBem() {
     const IL::SOperand slopes = ExpandSourceModifier(0);
     const uint32_t bumpStage = state_.isFixedFunction ? instruction_.sources[0].number : GetStage();
-    // The offset is added after the projection.
+    // The bump offset is added to the coordinate after its projection.
     if (IsProjected()) {
         il_.Emit(Reciprocal, kWork.Write("w"), GetProjectiveCoordinate()["w"]);
         il_.Emit(Multiply, kCoordinate, GetCoordinate(), kWork["w"]);

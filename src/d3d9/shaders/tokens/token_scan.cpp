@@ -60,7 +60,8 @@ public:
         if (IsPixelShader(version_) && GetMajorVersion(version_) < 2 &&
             implied != EResourceDimension::None && !NoteSampler(destination.number, implied))
             return false;
-        // Rows of a matrix count, for new temporaries must lie above them.
+        // A matrix takes several registers, one for each row. All of them count as used, because
+        // new temporaries must lie above them.
         const uint32_t rows = GetMatrixShape(instruction.opcode).rows;
         bool isValid = !instruction.hasDestination || Note(destination, 1);
         for (uint32_t i = 0; i < instruction.sourceCount; ++i)
@@ -75,7 +76,7 @@ private:
         return number < count;
     }
 
-    // What is first said of a sampler holds.
+    // Notes the kind of texture that a sampler reads. Only the first call for a sampler counts.
     bool NoteSampler(uint32_t sampler, EResourceDimension dimension) {
         if (sampler >= kSamplerCount)
             return false;

@@ -14,8 +14,8 @@ class CConstantMap;
 inline constexpr uint32_t kSamplerCount = 16;
 
 struct STokenUsage {
-    // One bit each: the samplers that the shader reads, and those together with the stages whose
-    // texture coordinates it reads.
+    // Sets with a bit for each sampler: `sampled` has those that the shader reads, `samplers` also
+    // the stages whose texture coordinates it reads.
     uint32_t sampled = 0;
     uint32_t samplers = 0;
     // What the shader takes each sampled texture for, until one is bound.

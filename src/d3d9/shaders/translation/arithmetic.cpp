@@ -85,8 +85,8 @@ void CShaderTranslator::ConvertSineCosine() {
     if (settings_.level > 0 || instruction_.sourceCount == 1)
         return Emit(SineCosineVector, result, angle);
 
-    // The lowest level of the shader language has no such instruction: there the application's two
-    // constants serve, which are the series of the half angle.
+    // The lowest level of the shader language has no instruction for sine and cosine. They are
+    // computed as series of half the angle, whose factors the application gives as two constants.
     const IL::SOperand high = Source(1), low = Source(2), t = GetScratch();
     il_.Emit(Multiply, t.Write("z"), angle, angle);
     il_.Emit(MultiplyAdd, t.Write("xy"), t["z"], high, high["wzyx"]);

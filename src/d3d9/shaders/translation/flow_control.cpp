@@ -167,7 +167,7 @@ void CShaderTranslator::BeginLoop() {
         il_.Emit(Move, GetOrAllocate(level.savedLoopRegister).Write("x"), loopRegister["x"]);
     ++loopDepth_;
 
-    // Each component is asked for by itself, for only single values are inlined.
+    // Each component of the loop's constant is read by itself, for only single values are inlined.
     const auto control = [&](std::string_view component) {
         SParameter source = instruction_.sources[1];
         source.swizzle = IL::Swizzle(component);

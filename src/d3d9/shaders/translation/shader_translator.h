@@ -39,8 +39,8 @@ protected:
 
     // Translates the instruction in `instruction_`.
     virtual void ConvertInstruction() = 0;
-    // These two find the registers of the stage; temporaries, constants and the like never get
-    // here.
+    // MapDestinationRegister and MapSourceRegister find the registers that only this stage has,
+    // such as inputs and outputs. They are not asked for temporaries and constants.
     virtual IL::SOperand MapDestinationRegister(const SParameter& destination) = 0;
     virtual IL::SOperand MapSourceRegister(const SParameter& source) = 0;
     // EndMainProgram follows the last instruction of the main program, DeclareRegisters the last of
@@ -56,7 +56,7 @@ protected:
     // names.
     IL::SOperand ScalarSource(uint32_t i) { return Source(i)["w"]; }
 
-    // Both functions answer false for an instruction of another kind.
+    // ConvertArithmetic and ConvertFlowControl answer false for an instruction of another kind.
     bool ConvertArithmetic();
     bool ConvertFlowControl();
 

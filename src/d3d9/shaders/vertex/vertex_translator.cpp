@@ -187,7 +187,7 @@ void CVertexTranslator::ConvertLighting() {
     Emit(Move, Destination(), t2);
 }
 
-// The result is (2 to the whole part, the fraction, 2 to the number, 1).
+// Translates expp, whose result is (2 to the whole part, the fraction, 2 to the number, 1).
 void CVertexTranslator::ConvertPartialExponent() {
     const IL::SOperand x = ScalarSource(0);
     il_.Emit(RoundDown, t0.Write("x"), x);
@@ -198,7 +198,7 @@ void CVertexTranslator::ConvertPartialExponent() {
     Emit(Move, Destination(), t1);
 }
 
-// The result is (the exponent, the mantissa, the logarithm, 1).
+// Translates logp, whose result is (the exponent, the mantissa, the logarithm, 1).
 void CVertexTranslator::ConvertPartialLogarithm() {
     const IL::SOperand x = t0["x"];
     il_.Emit(Move, t0.Write("x"), ScalarSource(0).Absolute());

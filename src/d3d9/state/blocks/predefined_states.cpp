@@ -59,7 +59,8 @@ void AddConstants(CConstantArray& constants, CStateBlock& block) {
 void AddPredefinedStates(LH_D3DCONTEXT& context, D3DSTATEBLOCKTYPE type, CStateBlock& block) {
     const bool hasVertexStates = type != D3DSBT_PIXELSTATE;
     const bool hasPixelStates = type != D3DSBT_VERTEXSTATE;
-    // Direct3D 9 keeps the shaders of its blocks itself.
+    // Only Direct3D 8 leaves the shaders of a state block to the driver; the runtime of Direct3D 9
+    // keeps them itself.
     const bool hasShaders = context.GetInterface() == 8;
     CShaderState& shaders = context.GetShaders();
 

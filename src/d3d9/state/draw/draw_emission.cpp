@@ -29,7 +29,8 @@ uint32_t ResolveDepth(LH_D3DCONTEXT& context) {
             context.GetHardwareContext().GetClearProcessor()->ResolveDepthView(*view, operation);
         if (!Succeeded(result))
             return result;
-        // The resolve may have drawn into the depth buffer as into any other target.
+        // The resolve may have drawn into the depth buffer, so the caches must be flushed before
+        // others read it.
         context.GetStateProcessor().RequestCacheFlushes();
     }
     return kSuccess;

@@ -104,7 +104,8 @@ void CRenderState::SendBlendFunction(const SBlendChannel& channel) {
     const uint32_t operation = values_[channel.operationState];
     uint32_t source = values_[channel.sourceState];
     uint32_t destination = values_[channel.destinationState];
-    // Direct3D's minimum and maximum take no factors, but the hardware's do.
+    // Direct3D's minimum and maximum ignore the blend factors. The hardware's don't, so it gets
+    // factors of one.
     if (operation == D3DBLENDOP_MIN || operation == D3DBLENDOP_MAX)
         source = destination = D3DBLEND_ONE;
     else if (source == D3DBLEND_BOTHSRCALPHA)

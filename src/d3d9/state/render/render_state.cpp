@@ -184,7 +184,7 @@ void CRenderState::ProcessStates() {
     processor_.SetDepthBiasEnable(
         values_[D3DRS_SLOPESCALEDEPTHBIAS] || values_[D3DRS_DEPTHBIAS] || values_[D3DRS_ZBIAS]);
     ProcessClipping();
-    // With several samples, targets have only plain lines.
+    // Lines cannot be smoothed on targets with several samples.
     const bool smoothsLines =
         values_[D3DRS_ANTIALIASEDLINEENABLE] && processor_.GetSampleCount() == 1;
     if (std::exchange(smoothsLines_, smoothsLines) != smoothsLines) {
@@ -211,7 +211,8 @@ void CRenderState::ProcessClipping() {
     const bool testsViewport = clips && mode == EPositionMode::Clip;
     processor_.SetPositionTransformMode(mode);
     processor_.SetGuardBandClipTest(testsGuardBand);
-    // Some samples of the first column and row lie before the viewport's edges.
+    // With several samples a pixel, some samples of the first column and row lie before the
+    // viewport's edges. The clip test would cut them off.
     processor_.SetViewportXYClipTest(testsViewport && !processor_.RasterizesSeveralSamples());
     processor_.SetViewportZClipTest(testsViewport);
 }

@@ -44,11 +44,12 @@ public:
 
     // --- For the binding of targets
 
-    // These functions send the value that they are given, and store none.
+    // The next three functions send the value that they are given, and store none.
     void Process_ZEnable(uint32_t value);
     void Process_ZWriteEnable(uint32_t value);
     void Process_StencilEnable(uint32_t value);
-    // The steps of D3DRS_ZBIAS are those of the depth buffer.
+    // Sends the depth bias. The steps in which D3DRS_ZBIAS counts depend on the depth buffer that
+    // is bound.
     void SendDepthBias();
 
     // Table fog goes by W unless the projection leaves W at 1.

@@ -60,7 +60,8 @@ void CTextureStages::Route(uint32_t sampler, uint32_t state, uint32_t value) {
     DX7PIXELSHADER& fixedFunction = *context_.GetShaders().GetFixedFunctionShader();
     switch (state) {
     case D3DTSS_TEXTUREMAP:
-        // The state has 32 bits, which cannot name a resource; they can say that there is none.
+        // This state is an old way to set a texture. Its 32 bits cannot name a resource, but 0
+        // still says that there is none.
         if (value == 0)
             SetTexture(sampler, nullptr);
         break;

@@ -41,10 +41,11 @@ public:
 
     // The sampler that the runtime means by a stage number, or kNoSampler.
     uint32_t FindSampler(uint32_t stage) const;
-    // Only the pixel stages count where there are no vertex textures.
+    // How many samplers there are. Without vertex textures, these are only the samplers of the
+    // pixel stages.
     uint32_t GetSamplerCount() const { return samplerCount_; }
 
-    // Both functions ignore samplers and states that don't exist.
+    // SetTextureStageState and SetTexture ignore samplers and states that don't exist.
     void SetTextureStageState(uint32_t sampler, uint32_t state, uint32_t value);
     void SetTexture(uint32_t sampler, D3DRESOURCE* texture);
 

@@ -292,7 +292,8 @@ bool CCopiedDraw::HasVertices(int64_t first, uint32_t count) const {
     return true;
 }
 
-// Some programs name as many vertices as the whole buffer has, wherever the draw begins.
+// Answers how many of the vertices that a draw names lie inside its buffers: some programs name as
+// many as the whole buffer has, wherever the draw begins.
 uint32_t CCopiedDraw::CountVertices(int64_t first, uint32_t named) const {
     uint64_t count = named;
     for (const uint32_t stream : CEachBit(copied_)) {
@@ -310,7 +311,8 @@ bool CCopiedDraw::Locate(
     uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const {
     const SStreamSource& source = streams_.GetStream(stream);
     distance = element * source.stride + (stream == 0 ? draw_.vertexByteOffset : 0);
-    // The GPU itself stops at the end of its buffers.
+    // Only copies must end inside the buffer: where the GPU reads in place, it stops at the
+    // buffer's end by itself.
     const uint32_t lastSize =
         source.stride ? GetCopiedSize(stream, 1) : format_.GetVertexSize(stream);
     return source.Holds(distance, source.IsHardware() ? 0 : (count - 1) * source.stride + lastSize);

@@ -95,7 +95,8 @@ uint32_t CShaderBinding::GetDeclaredSamplers() const {
 }
 
 bool CShaderBinding::SetActiveVertexShader() {
-    // The user's planes are in clip space, which pre-transformed vertices have left.
+    // The user's clip planes are in clip space. Pre-transformed vertices have left that, so no
+    // plane concerns them.
     const uint32_t planes =
         IsPreTransformed() ? 0 : context_.GetRenderState().GetEnabledClipPlanes();
     if (shader_ && !shader_->Bind(planes))

@@ -49,7 +49,8 @@ private:
 
     std::array<Dovr3D::SVertexElement, kMaxElementCount> elements_;
     uint32_t count_ = 0;
-    // One more than the element's place; 0 without such an element.
+    // For each usage and usage index, one more than the place of the element that has them; 0 if
+    // there is none.
     uint8_t places_[kUsageCount][kUsageIndexCount] = {};
     std::array<uint32_t, kStreamCount> vertexSizes_{};
     uint32_t usedStreams_ = 0;

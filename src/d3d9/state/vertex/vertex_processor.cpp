@@ -86,7 +86,8 @@ inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
 void CVorn4VertexProcessor::Draw(const SDraw& draw) {
     if (!IsDrawable(draw))
         return;
-    // Some programs ask for more primitives than their index buffer holds.
+    // Some programs ask for more primitives than their index buffer holds. They get those that are
+    // whole.
     if (!HasAllIndices(draw)) [[unlikely]] {
         SDraw whole = draw;
         whole.primitiveCount = CountWholePrimitives(draw);

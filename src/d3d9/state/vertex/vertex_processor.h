@@ -26,8 +26,8 @@ public:
     // Draws a fan that the runtime has clipped: as a wireframe it shows only the edges whose bits
     // are set.
     void DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags);
-    // Draws such a fan from packed vertices that come with the call; the streams stay as they were
-    // set. No caller reaches this.
+    // Draws a fan that the runtime has clipped from packed vertices that come with the call; the
+    // streams stay as they were set. No caller reaches this.
     void DrawImmTriangleFan(
         const void* vertices, uint32_t vertexCount, uint32_t primitiveCount, uint32_t edgeFlags);
     // Draws one of the driver's own shapes: element n of the declaration is input n.

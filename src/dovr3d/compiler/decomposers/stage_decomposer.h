@@ -21,7 +21,7 @@ public:
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) final;
     uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList&) override { return kSuccess; }
 
-    // These two leave the work to the translator.
+    // CreateSpillWrite and CreateFillRead leave the work to the translator.
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) final;
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
@@ -38,8 +38,8 @@ protected:
         return result;
     }
 
-    // Both functions leave their result in the builder, which has the form of the stage's
-    // instructions.
+    // EmitPrologue and EmitEpilogue leave their result in the builder, which has the form of the
+    // stage's instructions.
     virtual void EmitPrologue(const CLirBuilder& b) = 0;
     virtual void EmitEpilogue(const CLirBuilder& b) = 0;
     // Writes prologue, instructions and epilogue.

@@ -71,7 +71,7 @@ public:
     SLirOperand ReadVector(
         Operand header, uint32_t offset, Operand index, bool releasesEntry = false) const;
     void WriteVector(Operand header, Operand vector, const SUrbAccessOptions& options) const;
-    // Writes all values with one message. Its options get their count from here.
+    // Writes all values with one message. The options' count is set here.
     void WriteRows(
         Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const;
     uint32_t GetCapacity() const { return kRegistersPerMessage * t_.GetWholeCount(); }

@@ -11,7 +11,8 @@ namespace Dovr3D {
 
 namespace {
 
-// `elsewhere` is the place of registers that are not in the row.
+// Writes a table with a byte for each register: its place in the row, or `elsewhere` for a register
+// that is not in the row.
 template <class IsInRow>
 void EmitLookupTable(const CLirBuilder& b, const CRegisterBlock<2>& table, uint32_t count,
     uint32_t elsewhere, IsInRow isInRow) {

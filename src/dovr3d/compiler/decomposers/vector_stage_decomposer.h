@@ -29,7 +29,7 @@ protected:
 
     virtual void BeginKernel(CVectorTranslation& t) = 0;
     virtual void EndKernel(CVectorTranslation& t) = 0;
-    // Answers a whole register.
+    // Reads an input from the URB. Answers a whole register.
     virtual SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress&) {
         return t.Refuse();
     }

@@ -56,7 +56,8 @@ uint32_t CAllocationLoop::Run() {
         }
         if (allocation_.IsComplete())
             return Finish();
-        // A rebuild that leaves out some passes may need no spilling.
+        // A kernel that wants a rebuild is not spilled before that: a rebuild leaves out some
+        // passes and may need no spilling.
         const bool maySpill = input_.mustFinish && !output_.mayRebuild;
         if (allocation_.IsStuck() || (output_.needsRebuild && !maySpill))
             break;
@@ -91,7 +92,8 @@ uint32_t CAllocationLoop::BuildInterference() {
         platform, symbols_.GetRenumberingCounter(), interference_);
     if (!Succeeded(result))
         return result;
-    // Spill code consists of copies that must stay where they are.
+    // Copies are merged in the first round only: later rounds have spill code, whose copies must
+    // stay where they are.
     const auto coalesces = [&](uint32_t which) {
         return round_ == 0 && (flags_.passes & which) != 0;
     };
@@ -104,7 +106,8 @@ uint32_t CAllocationLoop::BuildInterference() {
     endOfThreadRegisters_.Delete();
     if (Succeeded(result))
         result = ApplyRegisterClasses(kernel_, GetClasses(), endOfThreadRegisters_);
-    // On generation 6 messages have registers of their own.
+    // On generation 6 the last message is sent from registers of its own, so no general register is
+    // bound to it.
     if (platform.renderCoreGeneration < kGeneration7)
         endOfThreadRegisters_.Delete();
     if (Succeeded(result))
@@ -113,7 +116,7 @@ uint32_t CAllocationLoop::BuildInterference() {
         result = FindLiveness({.narrowsMasks = true});
     if (!Succeeded(result))
         return result;
-    // Nothing drops dead instructions later, and each of them would need registers.
+    // Dead instructions must go now: no later pass drops them, and each would need registers.
     return kernel_.ForEachFunction([](CVorn4KernelFunction& function) {
         RemoveDeadInstructions(function.GetGraph());
         return kSuccess;

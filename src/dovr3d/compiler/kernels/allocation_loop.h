@@ -29,7 +29,8 @@ public:
     uint32_t Run();
 
 private:
-    // Spill code can need registers itself; a kernel that has not come to rest by then never will.
+    // After this many rounds the loop gives up. Spill code can need registers itself, and a kernel
+    // that still finds no place for all its values never will.
     static constexpr uint32_t kMostRounds = 16;
 
     uint32_t ResetClasses(uint32_t count);

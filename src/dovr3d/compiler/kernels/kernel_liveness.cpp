@@ -37,7 +37,7 @@ uint32_t ComputeMustWriteSets(CVorn4KernelFunctionList& kernel, uint32_t registe
         function.ClearMustWriteSets();
         return kSuccess;
     });
-    // Nobody calls the main program.
+    // Only callers use these sets, and nobody calls the main program.
     return RepeatUntilStable(kernel, [&](CVorn4KernelFunction& function, bool& changed) {
         return function.IsMainProgram()
                    ? kSuccess

@@ -70,7 +70,7 @@ CPassPipeline::CPassPipeline(CVorn4KernelFunctionList& kernel,
     CVorn4KernelFunctionList::SCompileOutput& output)
     : kernel_(kernel), input_(input), output_(output), symbols_(*input.symbols),
       simdWidth_(input.decomposer->GetSimdWidth()), flags_(kernel.GetCompileFlags()) {
-    // These passes may ask for a rebuild; in a rebuilt kernel they would ask again.
+    // A rebuilt kernel does without the passes that may ask for a rebuild, as they would ask again.
     if (input.isRebuilt) {
         flags_.passes &= ~(EPass::kScheduleBlocks | EPass::kHoistLoopInvariants);
         flags_.options &= ~EOption::kAllowRebuild;
@@ -357,7 +357,8 @@ void CPassPipeline::NumberAndIsolate() {
     if (isOneBlock)
         return;
 
-    // From here on nothing may pass a value around the copies that isolation makes.
+    // From here on no pass may replace a copy's result by its source: the isolation of phis relies
+    // on the copies that it makes.
     RemoveDeadCode();
     ForEachGraph([&](CGraph& graph) {
         const uint32_t isolated = IsolatePhis(graph, simdWidth_, symbols_);

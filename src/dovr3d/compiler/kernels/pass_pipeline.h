@@ -58,8 +58,8 @@ private:
     void GroupScatteredConstants();
     void FoldReplicatedReads();
 
-    // These three do work that answers a result word, or nothing. After the first failure they do
-    // no more.
+    // Step and the ForEachGraph functions do work that answers a result word, or nothing. After the
+    // first failure they do no more.
     template <class Work>
     void Step(Work work);
     template <class Pass>

@@ -97,7 +97,8 @@ SBindingTable MakePixelBindingTable(
 
 SBindingTable MakeComputeBindingTable(
     uint32_t generation, uint32_t first, const SShaderBindings& bindings) {
-    // This is no entry of the table: it stands for the memory itself.
+    // This number is no entry of the binding table: in a message it stands for the memory that a
+    // compute group shares.
     constexpr uint32_t kGroupMemory = 254;
     CBindingTableWriter writer(first);
     SBindingTable& table = writer.GetTable();

@@ -104,8 +104,8 @@ public:
     uint32_t RecordCallSite(uint32_t interfaceIndex, uint32_t callSite);
     uint32_t RecordFunctionBody(uint32_t body);
     uint32_t InsertCallBeforeLastInstruction();
-    // Encodes that call, which leads nowhere but to its target, and answers the encoder that holds
-    // it.
+    // Encodes the call that InsertCallBeforeLastInstruction adds, and answers the encoder that
+    // holds it.
     CVorn6EUInstructionEncoder_Align1& EncodeEntryCall(int32_t target) const;
 
     // ---- Finishing

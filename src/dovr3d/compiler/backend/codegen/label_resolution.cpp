@@ -100,8 +100,8 @@ private:
         return kSuccess;
     }
 
-    // Resolves a "brc", which has its distances in itself or in a register. In that case a "mov"
-    // before it loads the label, which is replaced there.
+    // Resolves a "brc", which has its distances in itself or in a register. When they are in a
+    // register, a "mov" before it loads the label, which is replaced there.
     uint32_t ResolveBranch(uint32_t index) {
         const auto file = code_[index].Get<EURegisterFile>(EUField::kSourceRegisterFile[0]);
         if (file == EURegisterFile::Immediate)

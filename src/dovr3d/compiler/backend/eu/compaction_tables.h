@@ -71,7 +71,7 @@ public:
         for (uint32_t entry = 0; entry < table.size(); ++entry)
             values_[entry] = table[entry] & mask;
         while (!FillSlots())
-            multiplier_ = multiplier_ * 1664525 + 1013904223; // any other number
+            multiplier_ = multiplier_ * 1664525 + 1013904223; // tries another number
     }
 
     constexpr uint32_t Find(uint32_t value) const {

@@ -79,7 +79,7 @@ public:
     // Chooses which quarter of the dispatch executes, or which half in instructions of 16 channels.
     // Clears the field where the instruction cannot have one.
     virtual void SetCompressionControl(uint32_t quarter) = 0;
-    // Does the same for an emitter that splits its work in two.
+    // Like SetCompressionControl, for an emitter that splits its work in two.
     virtual void SetSecondHalf(bool second);
     // Does nothing on generation 6.
     void SetNibbleControl(bool second) {

@@ -36,7 +36,7 @@ public:
         SetOpcode(opcode);
         SetExecutionSize(channels);
     }
-    // Each template writes all four components and reads them in their order.
+    // A fresh instruction of any form writes all four components and reads them in their order.
     void Reset() override { instruction_ = {{0x0080017E, 0x200F0000, 0x000E0004, 0x000E0004}}; }
     void ResetToSend() override { instruction_ = {{0x00000131, 0x200F0421, 0x000E0004, 0}}; }
     void ResetToThreeSourceNop() {
@@ -44,7 +44,7 @@ public:
     }
 
     void SetCompressionControl(uint32_t quarter) override;
-    // On generation 7 and later the field stays as it is.
+    // Does nothing from generation 7 on.
     void SetSecondHalf(bool second) override {
         if (generation_ == kGeneration6)
             CVorn6EUInstructionEncoder::SetSecondHalf(second);
@@ -90,7 +90,7 @@ public:
         SetOfSource(EUField::kThreeSourceAbsolute, source, absolute);
     }
 
-    // These fields exist from generation 7 on.
+    // The fields for an instruction's types exist from generation 7 on.
     void SetThreeSourceDestinationType(EUType type) {
         instruction_.Set(EUField::kThreeSourceDestinationType, ToThreeSourceType(type));
     }
@@ -104,7 +104,8 @@ inline void CVorn6EUInstructionEncoder_Align16::SetCompressionControl(uint32_t q
     bool hasQuarter = false;
     switch (GetChannels()) {
     case 4:
-        // Four doubles fill a register, and generation 7.5 counts them as such.
+        // Four channels of doubles fill a register. Generation 7.5 wants to be told the quarter for
+        // them, too.
         hasQuarter = generation_ == kGeneration7_5 && IsThreeSource(opcode);
         break;
     case 8:

@@ -179,7 +179,7 @@ public:
     virtual uint32_t BuildDataPortWriteDescriptor(const SDataPortWrite& message) const;
     virtual uint32_t BuildSamplerDescriptor(const SSamplerMessage& message) const;
 
-    // These messages exist from generation 7 on.
+    // The messages of the functions below exist from generation 7 on.
     virtual uint32_t BuildChannelSerialSamplerDescriptor(const SSamplerMessage&) const { return 0; }
     virtual uint32_t BuildGatewayDescriptorWithEnd(const SGatewayMessage&, bool) const { return 0; }
     virtual uint32_t BuildThreadSpawnerDescriptor(const SThreadSpawnerMessage&) const { return 0; }

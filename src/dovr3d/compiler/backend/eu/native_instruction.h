@@ -246,7 +246,7 @@ constexpr uint32_t MakeARFRegisterNumber(uint32_t kind, uint32_t index) {
     return isKind ? kind | index : 0;
 }
 
-// Does the same for kinds that have an index; the others drop it.
+// Like MakeARFRegisterNumber, but drops the index for kinds that have none.
 constexpr uint32_t MakeIndexedARFRegisterNumber(uint32_t kind, uint32_t index) {
     switch (kind) {
     case EURegister::kAccumulator:
@@ -421,9 +421,10 @@ inline constexpr SEUField kSourceSwizzleZW[] = {{2, 16, 19}, {3, 16, 19}}; // Al
 inline constexpr SEUField kFlagSubRegister = {2, 25, 25};
 inline constexpr SEUField kFlagRegister = {2, 25, 26}; // register * 2 + sub-register
 
-// The last word holds these in place of source 1.
+// The fields that the last word has in place of source 1.
 inline constexpr SEUField kImmediate = {3, 0, 31}; // of either source; a send's descriptor
-// In an immediate descriptor. The message type is that of the data port.
+// The next fields are those of a message's descriptor, if it is an immediate. The message type is
+// that of the data port.
 inline constexpr SEUField kMessageType = {3, 14, 17};
 inline constexpr SEUField kResponseLength = {3, 20, 24};
 inline constexpr SEUField kMessageLength = {3, 25, 28};

@@ -24,7 +24,7 @@ public:
     bool Touches(const CInstInfo& instruction) const;
 
 private:
-    // The bits of a register's sixteen lanes, and one for messages. These take and fill whole
+    // The bits of a register's sixteen lanes, and one for messages. Messages take and fill whole
     // registers, so they are compared by register, not by lane.
     static constexpr uint32_t kAllLanes = 0xFFFF;
     static constexpr uint32_t kMessage = 0x10000;

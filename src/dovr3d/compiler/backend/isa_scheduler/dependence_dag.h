@@ -48,7 +48,7 @@ public:
     std::span<const SEdge> GetEdges(const SDagNode& node) const {
         return {edges_.begin() + node.firstEdge, node.edgeCount};
     }
-    // Answers the registers that cause an edge. It must come from GetEdges.
+    // Answers the registers that cause an edge. The edge must come from GetEdges.
     const CEdgeRegisters& GetEdgeRegisters(const SEdge& edge) const {
         return edgeRegisters_[static_cast<uint32_t>(&edge - edges_.begin())];
     }
@@ -134,7 +134,7 @@ private:
     uint32_t emittedLength_ = 0;
     uint32_t scheduledLength_ = 0;
 
-    // These are used only while edges are made.
+    // The next members are used only while edges are made.
     std::array<SRegisterState, kSlotCount> registers_{};
     CReusedArray<SReader> readers_;
     uint32_t region_ = 0; // the stretch between two barriers

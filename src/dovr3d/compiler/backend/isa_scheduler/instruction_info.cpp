@@ -57,7 +57,7 @@ private:
         EAccess access;
         EURegisterFile file;
         uint32_t number;
-        uint32_t registers; // how many there are by the rule of thumb
+        uint32_t registers; // how many it takes by the rule of thumb
         // Where the operand's elements begin in the first register and how far they reach, in
         // bytes.
         uint32_t begin;
@@ -117,7 +117,8 @@ void COperandReader::AddArchitectureRegister(const SOperand& operand) {
         return;
     case EURegister::kFlag: {
         const uint32_t index = operand.number & ~EURegister::kKindMask;
-        // On generation 6 the first byte of a sub-register stands for both.
+        // Flags are tracked in bytes. On generation 6 the first byte of a flag's sub-register
+        // stands for both of its bytes.
         const uint32_t first = operand.begin & ~1u;
         const uint32_t end = std::min(operand.begin + operand.size, kFlagBytes);
         Add(operand.access, MakeRange(ERegisterClass::Flag, index * kFlagBytes + first,
@@ -126,7 +127,7 @@ void COperandReader::AddArchitectureRegister(const SOperand& operand) {
     }
     case EURegister::kAccumulator:
         (isRead ? info_.readsAccumulator_ : info_.writesAccumulator_) = true;
-        // The scheduler takes both accumulators for one.
+        // The scheduler treats the two accumulators as one register.
         Add(operand.access,
             MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, operand.registers));
         return;
@@ -138,7 +139,8 @@ void COperandReader::AddArchitectureRegister(const SOperand& operand) {
             info_.barrier_ = EBarrier::Barrier;
         break;
     case EURegister::kControl:
-        // Writing the control register changes how all other instructions round.
+        // Nothing may move across a write of the control register, as it changes how all other
+        // instructions round.
         if (!isRead)
             info_.barrier_ = EBarrier::Barrier;
         break;
@@ -230,7 +232,7 @@ void COperandReader::ReadDestination() {
 
 void COperandReader::ReadThreeSources() {
     constexpr uint32_t kSourceCount = 3;
-    constexpr uint32_t kUnit = 4; // the unit in which this layout counts
+    constexpr uint32_t kUnit = 4; // bytes: the unit in which three-source operands count
     const uint32_t size = GetElementCount() * kUnit;
     for (uint32_t source = 0; source < kSourceCount; ++source) {
         const bool isReplicated = decoder_.GetThreeSourceReplicate(source);

@@ -9,7 +9,7 @@
 
 namespace Dovr3D::ISAScheduler {
 
-// The bits of a row.
+// The bits of a table row. Each stands for an operand that the instruction has.
 inline constexpr uint8_t kSource0 = 1;
 inline constexpr uint8_t kSource1 = 2;
 inline constexpr uint8_t kSource2 = 4;

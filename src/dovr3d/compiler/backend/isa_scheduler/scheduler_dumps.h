@@ -18,7 +18,7 @@ void GetDumpFolder(Ktl::CString<CAllocator>& folder);
 // Writes the nodes, edges and new order of the block that was scheduled last, in a file of its own.
 void DumpDAG(const CDependenceDAG& dag, const CScheduler& scheduler);
 
-// These two write a line for each block, behind those of earlier kernels.
+// DumpSummary and DumpTiming write a line for each block, behind the lines of earlier kernels.
 void DumpSummary(const CScheduler& scheduler);
 void DumpTiming(const CScheduler& scheduler);
 

@@ -30,8 +30,8 @@ public:
 
     // ---- Values that the kernel keeps
 
-    // Counts the control points, also beyond the last one, which the shader's own number never
-    // does.
+    // The number of the control point that is being computed. It also counts beyond the last one,
+    // which the number that the shader sees never does.
     CRegister controlPointIndex{numbering_};
     // The outputs that a phase with several instances has written.
     CRegister writtenOutputs{numbering_};

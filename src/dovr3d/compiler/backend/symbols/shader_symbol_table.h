@@ -54,7 +54,7 @@ public:
         numbering_.virtualCount += count;
         return first;
     }
-    // Does the same for registers of an instruction, which get their numbers in a row.
+    // Takes fresh virtual registers for an instruction, with numbers in a row.
     void TakeVirtualRegisters(std::span<uint32_t> registers) {
         uint32_t next = TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
         for (uint32_t& reg : registers)
@@ -91,8 +91,8 @@ public:
     };
     // The registers in which calls keep their return addresses.
     SRegisterRange callStack;
-    // The registers in which functions that don't recurse keep theirs. No caller reaches this:
-    // LookupRegister finds the place of each.
+    // The registers in which functions that don't recurse keep their return addresses. No caller
+    // reaches this: LookupRegister finds the place of each.
     SRegisterRange returnAddresses;
     // The register with the channel that stands for all when an index must be the same for them.
     // No caller reaches this.

@@ -80,7 +80,8 @@ bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {
     const CHandler decompose = FindHandler(instruction);
     if (!decompose)
         return false;
-    // Of these instructions only those that give a pointer a new value can be predicated.
+    // Of the instructions that this class decomposes, only those that give a pointer a new value
+    // can be predicated.
     const bool isStore = decompose == &CDecomposer::DecomposePointerStore;
     const bool isValid =
         !instruction.GetOpcodeToken().IsPredicated() || (WritesPointer(instruction) && !isStore);

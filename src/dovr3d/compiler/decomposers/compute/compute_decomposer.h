@@ -43,8 +43,8 @@ protected:
 
     // The offset of a block of group memory, as an immediate or in Result(0, 0).
     virtual SLirOperand FindGroupMemory(Builder b, uint32_t row, uint32_t block) const = 0;
-    // Where the dispatch has put the block, counted from the end of the blocks that the shader
-    // places.
+    // Where the dispatch has put a block of group memory, counted from the end of the blocks that
+    // the shader places.
     SLirOperand GetDispatchOffset(uint32_t block) const;
     // Finds a number that no other thread has that runs at the same time.
     virtual void FindThreadNumber(Builder b, Operand number) const = 0;

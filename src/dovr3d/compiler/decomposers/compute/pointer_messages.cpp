@@ -234,7 +234,7 @@ void CVorn7PointerMessages::WriteMessages(Builder b, Macro macro, Part surface, 
     if (opcode == POINTER_ATOMIC_CMPXCHG_VORN7)
         std::swap(values[0], values[1]);
 
-    // Several components come as one value.
+    // A message answers several components as one value.
     const CGivenOperands results(macro.results);
     const auto count = static_cast<uint32_t>(results.Get().size());
     const SLirOperand answer = count > 1 ? NewRegisters(count * GetRegisterCount(b))

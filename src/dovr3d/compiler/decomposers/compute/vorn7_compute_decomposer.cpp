@@ -98,7 +98,8 @@ bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {
 void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
     constexpr uint32_t kBarrier = 1;
     constexpr uint32_t kGroupMemoryFence = 2;
-    // These two fences exclude each other: an instruction with both asks for nothing.
+    // The bits of the two fences for the shader's views. These exclude each other: an instruction
+    // with both asks for nothing.
     constexpr uint32_t kViewFences = 12;
     uint32_t code = instruction.GetOpcodeToken().GetSubCode();
     if (code >= kViewFences)

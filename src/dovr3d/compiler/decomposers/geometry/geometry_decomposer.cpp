@@ -132,7 +132,8 @@ uint32_t CGeometryShaderDecomposer::DecomposeInstruction(
             EmitVertex(t, GetStream(instruction));
             emittedCount_ += !pattern_.isDynamic;
         }
-        // The cuts of a static kernel stand in its pattern.
+        // Only a dynamic kernel needs code for its cuts. Those of a static one stand in its
+        // pattern.
         if (Cuts(opcode) && pattern_.isDynamic)
             CutPrimitive(t);
     });

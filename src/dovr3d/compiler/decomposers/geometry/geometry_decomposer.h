@@ -21,7 +21,7 @@ inline constexpr uint32_t kMostGeometryVertices = 1024;
 inline constexpr uint32_t kFirstPatchPrimitive = 7;
 
 struct SOutputTopology {
-    uint32_t declared; // as the shader names it
+    uint32_t declared; // the topology's code in the shader
     uint32_t hardware;
     uint32_t corners;
 };
@@ -76,7 +76,7 @@ protected:
     CGeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, bool pullsInputs = false);
 
-    // Neither function is called for a vertex that a static kernel drops.
+    // EmitVertex and CutPrimitive are not called for a vertex that a static kernel drops.
     virtual void EmitVertex(CVectorTranslation& t, uint32_t stream) = 0;
     virtual void CutPrimitive(CVectorTranslation& t) = 0;
 

@@ -77,7 +77,7 @@ private:
     // ---- Pulled inputs
 
     SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) override;
-    // Either index may be none. Answers a whole register.
+    // Reads a vector of an input vertex into a whole register. Either index may be none.
     SLirOperand ReadInputVertex(CVectorTranslation& t, uint32_t vertex, Operand vertexIndex,
         uint32_t vector, Operand vectorIndex, bool releases) const;
     void BuildInstanceCounter(CVectorTranslation& t) const;

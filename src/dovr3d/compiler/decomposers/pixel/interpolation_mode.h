@@ -47,8 +47,9 @@ constexpr bool IsAttribute(EShaderUsage usage) {
            usage != EShaderUsage::SampleIndex;
 }
 
-// Eight pixels find an input that an index picks among the first sixteen in its registers. All
-// others read it from scratch memory.
+// A kernel for eight pixels has the first sixteen inputs in registers, where an index can pick one.
+// Wider kernels, and those whose index may go beyond the sixteenth, read these inputs from scratch
+// memory.
 inline bool AreIndexedInputsInScratch(const CShaderInputDecl& inputs, uint32_t pixels) {
     constexpr uint32_t kMostInRegisters = 16;
     return pixels > 8 || inputs.GetIndexableRange().highest >= kMostInRegisters;

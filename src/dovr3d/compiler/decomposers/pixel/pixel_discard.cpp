@@ -71,7 +71,8 @@ void CVorn6_0PixelShaderDecomposer::DiscardComponent(const CLirBuilder& builder,
     ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
         SLirOperand first = ReadDiscardSource(b, instruction, 0, component, row);
         SLirOperand second = ReadDiscardSource(b, instruction, 1, component, row);
-        // With a predicate the result becomes a value that is compared: only a discard that
+        // Under a predicate, the outcome of the test is kept as a value, which is cleared where the
+        // predicate fails. The discard then compares that value, because only a discard that
         // compares spares the channels that do not run.
         SDiscardTest last = test;
         if (instruction.GetOpcodeToken().IsPredicated()) {
@@ -130,7 +131,7 @@ uint32_t CVorn6_0PixelShaderDecomposer::NotePixelKill() {
 }
 
 uint32_t CVorn6_0PixelShaderDecomposer::FlushPendingPixelKill(CVorn4LIRInstructionList& list) {
-    // A row that is still waiting for its turn must not lose its thread.
+    // The thread may end early only if no further row waits for its turn.
     if (!std::exchange(isKillPending_, false) || !IsLastRow(0))
         return kSuccess;
     uint32_t result = kSuccess;

@@ -91,7 +91,7 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
         .isLastRenderTarget = isLastTarget,
         .endsThread = isLastTarget && IsLastRow(row),
         .isForUpperSlots = symbols_.rows.MapToPayload(row) == 1,
-        // All other colours have been through the move that saturates them.
+        // Has the message saturate a replicated colour. All other colours were saturated by a move.
         .saturatesColor = form.IsReplicatedData() && info.isOutputSaturated[reg]};
 
     COperandList sources = ReadWrittenValues(b, row, special, form, reg);
@@ -191,7 +191,8 @@ SLirOperand CVorn6_0PixelShaderDecomposer::ReadColor(
     return value;
 }
 
-// Takes the colour straight from the set-up data of the input that it is.
+// Serves shaders whose colour is simply their primary-colour input: takes it straight from that
+// input's set-up data.
 SLirOperand CVorn6_0PixelShaderDecomposer::GetReplicatedColor() const {
     const CShaderInputDecl& inputs = GetShaderData().inputs;
     uint32_t color = 0;
@@ -202,7 +203,7 @@ SLirOperand CVorn6_0PixelShaderDecomposer::GetReplicatedColor() const {
     return Regs({symbols_.attributes.Get(color, 0), symbols_.attributes.Get(color, kZ)});
 }
 
-// How much of its own colour a pixel keeps.
+// Computes the fog factor: how much of its own colour a pixel keeps.
 void CVorn6_0PixelShaderDecomposer::ComputeFogFactor(
     const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special) const {
     const SLirOperand fog = Value(symbols_.fogs, row);

@@ -42,7 +42,8 @@ void CVorn6_0PixelShaderDecomposer::DecomposeEvaluation(
     const SDestinationToken destination = instruction.GetDestinationOperand(0);
     const uint32_t reg =
         input.number + (input.HasIndexOffset() ? instruction.GetSourceIndexOffset(kInput) : 0);
-    // The message has room for one sample and the kernel knows one plane.
+    // The sample's number must be an immediate, as the message has room for one only. And no index
+    // may pick the input, as the kernel knows the plane of one input only.
     const bool picksSample =
         opcode == EPixelOpcode::EVAL_SAMPLEINDEX &&
         instruction.GetSourceOperand(kPlace).GetType() != ERegisterType::Immediate;

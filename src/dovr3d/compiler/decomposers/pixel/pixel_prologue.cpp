@@ -45,7 +45,8 @@ EInterpolationMode CVorn6_0PixelShaderDecomposer::GetStandInMode(EInterpolationM
     return None;
 }
 
-// Pixels that are not covered have no centroid, but their neighbours' gradients need a value.
+// Gives other coordinates to pixels that are not covered: they have no centroid, but their
+// neighbours' gradients need a value.
 void CVorn6_0PixelShaderDecomposer::PatchBarycentrics(
     const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const {
     const EInterpolationMode standIn = GetStandInMode(mode);
@@ -114,7 +115,8 @@ void CVorn6_0PixelShaderDecomposer::Interpolate(const CLirBuilder& b, uint32_t r
                     .Element(component % 2 * kPlaneSize + kPlaneSize - 1)});
         return;
     }
-    // The coordinates must lie in a row, which on generation 6 begins at an even register.
+    // The barycentric coordinates must lie in neighbouring registers, of which the first is an even
+    // one on generation 6.
     SLirOperand barycentrics = Barycentrics(symbols_.barycentrics, row, mode);
     if ((IsVorn6() && barycentrics.GetRegister() % 2) ||
         GetStandInMode(mode) != EInterpolationMode::None) {

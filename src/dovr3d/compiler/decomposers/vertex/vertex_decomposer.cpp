@@ -102,7 +102,7 @@ void CVorn6_0VertexShaderDecomposer::EmitURBWrite(
 
 void CVorn6_0VertexShaderDecomposer::EmitVorn6Message(
     const CLirBuilder& b, std::span<const SLirOperand> vectors, uint32_t row, bool isLast) const {
-    // Padding may follow the vectors, and the header comes last.
+    // What a message is made of: the vectors, padding if need be, and the header at the end.
     std::array<SLirOperand, kVectorsPerMessage + 1> sources;
     auto end = std::ranges::copy(vectors, sources.begin()).out;
     if (vectors.size() % kVectorsPerRow) {

@@ -100,7 +100,7 @@ uint32_t ForEachInstruction(const CShaderFunction& function, IsWanted isWanted, 
     }
     return result;
 }
-// Does the same for all functions of the shader.
+// Calls `visit(instruction)` for every instruction of all the shader's functions.
 template <class Visit>
 uint32_t ForEachInstruction(const CShader& shader, Visit visit) {
     return ForEachFunction(shader, [&](const CShaderFunction& function) {

@@ -6,7 +6,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Whether the register that a fixed index leads to, from this one on, is declared.
+// Whether a fixed index into this array or buffer, or counted from this input or output, leads to
+// something that is declared.
 bool IsReachable(const CShader& shader, ERegisterType file, uint32_t number, uint32_t index) {
     constexpr uint32_t kConstantsPerBuffer = 4096;
     const SShaderData& data = shader.GetData();
@@ -24,7 +25,8 @@ bool IsReachable(const CShader& shader, ERegisterType file, uint32_t number, uin
     }
 }
 
-// A resource that only an index has picked so far is declared as the instruction sees it.
+// Whether the instruction can name this sampler or resource without an index. A resource that only
+// indices have picked so far is declared here, with the dimension that the instruction expects.
 bool CanName(
     CShader& shader, const CShaderInstruction& instruction, ERegisterType file, uint32_t reg) {
     SShaderData& data = shader.GetSharedData();
@@ -43,7 +45,8 @@ bool CanName(
 bool ReadsFrom(const CShaderInstruction& instruction, uint32_t slot, uint32_t mask,
     SDestinationToken written) {
     const auto meets = [&](SSourceToken token, uint32_t components) {
-        // Arrays are numbered apart from the temporaries; other files may be reached from anywhere.
+        // An index never leads to a plain temporary, because arrays are numbered by themselves. In
+        // other files it may lead to any register.
         const bool isIndexed = token.HasRelativeIndex() || token.HasIndexOffset();
         const bool isSame = isIndexed ? token.GetType() != ERegisterType::Temporary
                                       : token.number == written.number;

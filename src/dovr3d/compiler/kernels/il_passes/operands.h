@@ -27,7 +27,7 @@ constexpr bool IsTemporary(SDestinationToken token) {
 constexpr bool IsTemporary(SSourceToken token) {
     return token.GetType() == ERegisterType::Temporary && !token.HasIndexOrOffsets();
 }
-// Whether, besides, the value goes in or comes out as it is.
+// Whether the operand is such a temporary and neither saturates nor has modifiers.
 constexpr bool IsPlainTemporary(SDestinationToken token) {
     return IsTemporary(token) && !token.IsSaturated();
 }
@@ -97,8 +97,9 @@ void SetImmediate(CShaderInstruction& instruction, uint32_t slot, uint32_t value
 // Has all components of the source read what its first one reads.
 void ReplicateX(CShaderInstruction& instruction, uint32_t slot);
 
-// Each of these puts a number in the place of an index register that has this value, and answers
-// whether it did. An index that leads to nothing declared stays: the instruction may never run.
+// The next three functions put a number in the place of an index register that has this value, and
+// answer whether they did. An index that leads to nothing declared stays: the instruction may never
+// run.
 bool ResolveSourceIndex(
     CShader& shader, CShaderInstruction& instruction, uint32_t slot, uint32_t value);
 bool ResolveSecondSourceIndex(

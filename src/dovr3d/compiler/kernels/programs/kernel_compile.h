@@ -38,13 +38,14 @@ uint32_t LayoutIndexedArrays(
 struct SKernelRequest {
     CShader& shader;
     SKernelCompileFlags flags;
-    // There is no narrower kernel to fall back on: values go to memory until the rest fits.
+    // Whether there is no narrower kernel to fall back on. Values then go to memory until the rest
+    // fits.
     bool mustFinish = true;
     // All channels of a pixel or compute thread; 0 in the other stages.
     uint32_t dispatchWidth = 0;
-    // Begins without the passes that may take too many registers.
+    // Whether to leave out the passes that may take too many registers.
     bool isRebuilt = false;
-    // How many registers of the compiler there are; 0 for as many as the hardware has.
+    // How many of the compiler's registers the kernel may use; 0 for as many as the hardware has.
     uint32_t registerCeiling = 0;
 };
 
@@ -68,7 +69,8 @@ struct SKernelOutcome {
 uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     CVorn4ShaderDecomposer& decomposer, SKernelOutcome& outcome, bool& wantsRebuild);
 
-// `create(symbols, decomposer)` makes both anew for each attempt and answers a result word.
+// `create(symbols, decomposer)` makes a new symbol table and a new decomposer for each attempt, and
+// answers a result word.
 template <class Symbols, class Decomposer, class Create>
 uint32_t CompileKernel(CVorn4CodeGeneratorContext& context, SKernelRequest request,
     SKernelOutcome& outcome, Create create) {
@@ -97,7 +99,7 @@ constexpr uint32_t FinishOffer(uint32_t result, bool mustFinish) {
 // `cycleRatio`, if given, tells how good the schedule became.
 uint32_t FinishKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     uint32_t* cycleRatio = nullptr);
-// Does the same without compaction, for code that becomes part of a longer kernel.
+// Like FinishKernel but without compaction, for code that becomes part of a longer kernel.
 uint32_t ScheduleKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     uint32_t* cycleRatio = nullptr);
 // To be called once, when all kernels of the shader are finished.

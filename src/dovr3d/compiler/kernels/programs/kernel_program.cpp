@@ -78,7 +78,7 @@ void CVorn6KernelProgram::LayoutPushConstants(
 uint32_t CVorn6KernelProgram::LayoutCallStack(
     const CShader& shader, uint32_t multiplier, CVorn4ShaderSymbolTable& symbols) const {
     constexpr uint32_t kDeepestCall = 32;
-    // Each call needs two: where to go on, and which channels called.
+    // Each call takes two elements of the call stack: where to go on, and which channels called.
     constexpr uint32_t kElementsPerCall = 2;
     const CShaderFunction* main = shader.GetMainFunction();
     const uint32_t callsPerRegister =
@@ -86,7 +86,7 @@ uint32_t CVorn6KernelProgram::LayoutCallStack(
     if (!main || !callsPerRegister)
         return kInvalidRequest;
 
-    // The stack begins with its own pointer.
+    // The first element of the call stack is the stack's own pointer.
     const CShaderFunction::SCallGraph& calls = main->GetCallGraph();
     const uint32_t depth =
         calls.isRecursive ? kDeepestCall : std::min(calls.callHeight, kDeepestCall);

@@ -79,7 +79,8 @@ public:
     uint32_t GetTraceCounterBindingIndex(uint32_t buffer) const {
         return bindingTable_.GetEntry(bindingTable_.traceBuffer, buffer + 1);
     }
-    // These two answer kNoBinding where nothing can be written.
+    // GetUavBindingIndex and GetUavCounterBindingIndex answer kNoBinding where nothing can be
+    // written.
     static constexpr uint32_t kNoBinding = 0x7FFFFFFF;
     uint32_t GetUavBindingIndex(uint32_t uav) const {
         return FindEntry(bindingTable_.writableResources, 2 * uav);
@@ -149,7 +150,7 @@ protected:
     // ---- Steps of laying out a symbol table, in this order
 
     // Puts the pushed constants behind the registers that `flags` names, which the stage has taken.
-    // The multiplier is as below.
+    // The multiplier is that of LayoutCallStack.
     void LayoutPushConstants(const CShader& shader, uint32_t flags,
         CVorn4ShaderSymbolTable& symbols, uint32_t multiplier = 1);
     // Ends the payload with the call stack. The multiplier is 2 where two registers of the compiler
@@ -160,8 +161,8 @@ protected:
     // The scratch size that the hardware can be told for so many registers: 0 for none, else the
     // smallest size doubled until they fit. It may be larger than the budget.
     uint64_t RoundScratchSpaceSize(uint32_t registers) const;
-    // Does the same for stages whose sizes some adapters take in steps, up to `mostInSteps`.
-    // Answers false beyond the budget.
+    // Like RoundScratchSpaceSize, for stages whose sizes some adapters take in steps, up to
+    // `mostInSteps`. Answers false beyond the budget.
     bool FindScratchSpaceSize(uint32_t registers, uint64_t mostInSteps, uint32_t& size) const;
     // Makes the program's scratch space large enough for so many registers. Answers 2 beyond the
     // budget.

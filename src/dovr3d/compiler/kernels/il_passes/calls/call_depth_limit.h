@@ -6,8 +6,8 @@ namespace Dovr3D {
 
 class CShader;
 
-// Where calls may nest deeper than the stack has room for, they count their depth, and those beyond
-// the thirty-second are skipped. Needs the call graph.
+// Where calls may nest deeper than the stack has room for, adds code that counts the depth and
+// skips calls beyond the thirty-second level. Needs the call graph.
 uint32_t LimitCallDepth(CShader& shader);
 
 } // namespace Dovr3D

@@ -9,7 +9,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Calls within calls multiply. No kernel comes of a function that is longer.
+// The most instructions that a function may grow to: no kernel comes of a longer one. Calls within
+// calls can take it there quickly.
 constexpr uint32_t kLongestFunction = 1 << 16;
 
 uint32_t GetSize(const CShaderFunction& function) {

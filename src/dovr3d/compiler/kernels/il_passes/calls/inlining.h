@@ -8,15 +8,16 @@ class CShader;
 
 enum class EInlineMode : uint32_t {
     Never,
-    // A shader that recurses is refused.
+    // Replaces every call. A shader that recurses is refused.
     Always,
-    // Subroutines with a single call, then the smallest while the program stays within the budget.
+    // Replaces the calls of subroutines that are called once, then those of the smallest ones while
+    // the program stays within the budget.
     WithinBudget,
 };
 
 struct SInlineOptions {
     EInlineMode mode = EInlineMode::Always;
-    // Both are counted in instructions.
+    // The budget for the whole program and the cost of a call, both in instructions.
     uint32_t budget = 512;
     uint32_t callOverhead = 4;
 };

@@ -14,7 +14,7 @@ namespace {
 
 using enum EShaderOpcode;
 
-// The constant buffer with the data of the instances.
+// The constant buffer with the data of the class instances to which interfaces are bound.
 constexpr uint32_t kInstanceBuffer = 14;
 // Places among the words that tell what the interfaces are bound to.
 constexpr uint32_t kFirstInstanceValue = 1;

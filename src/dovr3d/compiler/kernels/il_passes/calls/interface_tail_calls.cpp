@@ -94,7 +94,7 @@ uint32_t CTailHoisting::HoistBehind(CShaderFunction& caller, uint32_t index) {
     if (sharers != bodies.GetSize())
         return sharers > 1 ? kInvalidRequest : kSuccess;
 
-    // Another caller would miss the tail.
+    // The bodies can lose their tail only if no other call leads to them.
     uint32_t callers;
     result = CountCallers(bodies, callers);
     if (!Succeeded(result) || callers > 1 || std::ranges::count(bodies, &caller))

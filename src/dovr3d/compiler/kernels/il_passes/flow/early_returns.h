@@ -6,8 +6,8 @@ namespace Dovr3D {
 
 class CShader;
 
-// Leaves each function with one return, at its end. The others become breaks out of a block around
-// all of it that runs once.
+// Leaves each function with one return, at its end. For that, the whole function becomes a block
+// that runs once, and its other returns become breaks out of this block.
 uint32_t StructureReturns(CShader& shader);
 
 } // namespace Dovr3D

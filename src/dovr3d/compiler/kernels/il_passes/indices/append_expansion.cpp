@@ -12,7 +12,8 @@ using enum EShaderOpcode;
 enum EDestination : uint32_t { kOverflow, kBuffer };
 constexpr uint32_t kWordSize = sizeof(uint32_t);
 
-// The size of a value in words. The record has its kind before each value.
+// The size of an appended value in words. The record that is appended has each value's kind before
+// the value.
 uint32_t GetValueSize(const CShaderInstruction& append, uint32_t slot) {
     constexpr uint32_t kDoubleKind = 6;
     return append.GetSourceParameter(slot) == kDoubleKind ? 2 : 1;

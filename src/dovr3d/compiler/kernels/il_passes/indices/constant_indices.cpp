@@ -69,7 +69,7 @@ public:
         const SEntry& entry = values_.GetElement(reg * kComponentCount + component);
         return entry.isKnown ? CValue(entry.value) : CValue();
     }
-    // These two answer false when memory ran out.
+    // Set and EnterBranch answer false when memory ran out.
     bool Set(uint32_t reg, uint32_t component, CValue value) {
         const uint32_t place = reg * kComponentCount + component;
         values_.GetElement(place) = {value.value_or(0), value.has_value()};

@@ -45,7 +45,7 @@ private:
     uint32_t freeSlotCount_ = 0;
     // The components written into each half.
     std::array<uint32_t, kSlotCount> fills_{};
-    // How many components, of all pairs up to and with each one, are not yet promised to anybody.
+    // For each pair of slots, how many components are still free in this pair and all before it.
     std::array<uint32_t, kSlotCount / 2> free_{};
 };
 

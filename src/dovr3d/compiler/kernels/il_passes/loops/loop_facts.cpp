@@ -26,7 +26,7 @@ std::optional<uint32_t> GetWrittenComponent(SDestinationToken token) {
     return std::countr_zero(token.GetWriteMask());
 }
 
-// Answers false for a source that is no bound.
+// Reads the loop's bound from a source of its exit test. Answers false if the source cannot be one.
 bool ReadBound(const CShaderInstruction& test, uint32_t slot, SLoopValue& bound) {
     const SSourceToken token = test.GetSourceOperand(slot);
     if (token.GetType() == ERegisterType::Immediate && token.number == 1) {
@@ -49,7 +49,7 @@ public:
 private:
     struct SOpenLoop {
         CShaderLoopInformation* loop;
-        // The blocks inside the loop that are no such loops themselves.
+        // The blocks that are open inside the loop, without inner loops.
         SBlockNesting nesting;
     };
     std::span<SOpenLoop> GetOpenLoops() { return {open_.begin(), depth_}; }

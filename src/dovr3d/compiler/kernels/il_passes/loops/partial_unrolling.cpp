@@ -37,7 +37,8 @@ void UnrollPartially(
     const uint32_t boundSlot = GetBoundSlot(loop);
     CShaderInstruction test = list.Read(facts.testIndex);
     if (facts.isRepeat) {
-        // Both loops go on from where the counter stands.
+        // Sets the counter here, as the copy and the remaining loop both go on from where it
+        // stands.
         list.Append(MakeInstruction(Move, counter, IL::Integer(variable.start.value)));
         test.SetSourceOperand(0, {counter.type, counter.number, counter.swizzle});
     }

@@ -46,7 +46,7 @@ uint32_t FindDivisor(uint32_t number) {
 struct SWidthChoice {
     // The narrowest width at which a kernel can run the group.
     uint32_t narrowest;
-    // In how many lines threads of eight channels stand; 0 for a single one.
+    // In how many lines the dispatch arranges threads of eight channels; 0 for a single line.
     uint32_t lines = 0;
 };
 
@@ -195,7 +195,8 @@ uint32_t CProgram::CompileWidth(CContext& context, uint32_t width, bool mustFini
         });
     uint32_t scratchSize = 0;
     if (Succeeded(result)) {
-        // Two rows that go to memory are slower than twice the threads.
+        // A kernel with two rows of channels that keeps values in memory is slower than twice as
+        // many threads with one row.
         const bool isAccepted =
             outcome.fits && (mustFinish || width <= kRowWidth || !outcome.scratchRegisters) &&
             FindScratchSpaceSize(outcome.scratchRegisters, target.caps.scratchBudget, scratchSize);

@@ -149,8 +149,8 @@ void CPhaseLinker::EndFourChannels(EJump begin) {
 
 // ---- The end
 
-// The count is a doubleword of the URB, whose handle and place the payload brings. Moving sets it
-// to 0.
+// Changes the count of the patch's threads: a doubleword of the URB, whose handle and place the
+// payload brings. The operation Move sets it to 0.
 void CPhaseLinker::CountThreads(EUUrbAtomic operation, const SNativeOperand& answer) {
     constexpr uint32_t kPlaceShift = 21, kPlaceMask = 0x3FF8;
     constexpr SNativeOperand kDescriptor = ArchitectureRegister(EURegister::kAddress);

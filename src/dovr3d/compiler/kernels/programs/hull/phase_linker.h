@@ -38,14 +38,15 @@ public:
 
     // Loads the number of the thread's instance for SkipFrom. It holds until a phase has run.
     void LoadInstance();
-    // A jump that the instances from this one on take; none when there are no such.
+    // Writes a jump that this instance and all later ones take. Answers none when there are no such
+    // instances.
     EJump SkipFrom(uint32_t instance);
     EJump Skip();
-    // Has the jump lead here.
+    // Makes the jump lead to the code that comes next.
     void Land(EJump jump);
 
     void WaitForAllInstances();
-    // Between these two only the first four channels run.
+    // Between BeginFourChannels and EndFourChannels only the first four channels run.
     EJump BeginFourChannels();
     void EndFourChannels(EJump begin);
 

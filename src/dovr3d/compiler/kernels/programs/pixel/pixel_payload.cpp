@@ -34,7 +34,7 @@ void LayoutRowPayloads(const SPixelInputs& inputs, bool hasPayloadPerHalf, CSymb
     }
 }
 
-// Two components share a register.
+// Lays out the set-up data of an input, where two components share a register.
 void LayoutAttribute(uint32_t reg, CSymbols& symbols) {
     const uint32_t first = symbols.TakePayloadRegisters(2);
     for (uint32_t component = 0; component < CSymbols::kComponents; ++component)

@@ -52,13 +52,14 @@ uint32_t CVorn6PixelShaderKernelProgram::Initialize() {
 }
 
 uint32_t CVorn6PixelShaderKernelProgram::WrapPrecompiledKernel(const SPrecompiledKernel& kernel) {
-    // The first entry of the kernel's binding table is the resource, if it reads one.
+    // In a precompiled kernel's binding table, entry 0 is for the resource that it may read, and
+    // the render targets follow.
     bindingTable_.renderTargets = 1;
     bindingTableEntryCount_ = kernel.bindingTableEntryCount;
     std::ranges::copy(kernel.barycentricModes, inputs_.barycentricModes.begin());
     uint32_t offset = 0;
     for (const EPixelWidth width : kPixelWidths) {
-        // The record begins with the widest kernel.
+        // The lists of a precompiled kernel begin with the widest width.
         const size_t i = kPixelWidths.size() - 1 - static_cast<uint32_t>(width);
         Kernel(width) = {.isPresent = kernel.hasWidth[i] != 0,
             .offset = offset,

@@ -20,7 +20,8 @@ struct CVorn6PixelShaderKernelProgram::SBuild {
     // Whether the last kernel was rebuilt: what was too much for one width is too much for the
     // wider ones.
     bool isRebuilt = false;
-    // What the width compiled last has told.
+    // About the kernel that was compiled last: how many values were alive at once, and how good its
+    // schedule became.
     uint32_t firstBudget = 0;
     uint32_t cycleRatio = 0;
 };
@@ -78,7 +79,8 @@ uint32_t CVorn6PixelShaderKernelProgram::Build(CVorn4CodeGeneratorContext& conte
     if (!key_.shader->GetMainFunction())
         return kInvalidRequest;
     uint32_t result = AnalyzeInputs(key_, GetTarget().adapter, inputs_);
-    // The messages of clears are for sixteen pixels.
+    // Shaders that clear have a kernel for sixteen pixels only, as their messages are for that
+    // many.
     const bool isClear = key_.shader->GetInfo().kind != EPixelShaderKind::Ordinary;
     SBuild build = {context};
     if (Succeeded(result) && !isClear)
@@ -99,7 +101,8 @@ uint32_t CVorn6PixelShaderKernelProgram::Build(CVorn4CodeGeneratorContext& conte
 }
 
 bool CVorn6PixelShaderKernelProgram::AllowsSimd16() const {
-    // Eight pixels that pick among inputs in their registers are faster than sixteen in memory.
+    // No kernel for sixteen pixels is made if it had to keep in memory what eight pixels have in
+    // registers: it would be slower.
     const CShaderInputDecl& inputs = key_.shader->GetData().inputs;
     if (GetKernel(EPixelWidth::Simd8).scratchRegisters ||
         (inputs.HasIndexable() && !AreIndexedInputsInScratch(inputs, 8)))
@@ -112,7 +115,8 @@ bool CVorn6PixelShaderKernelProgram::AllowsSimd16() const {
 bool CVorn6PixelShaderKernelProgram::AllowsSimd32(const SBuild& build) const {
     const SKernelCaps& caps = GetTarget().caps;
     const SPixelKernel& narrower = GetKernel(EPixelWidth::Simd16);
-    // Thirty-two pixels pay where the narrower kernel waits for longer than other threads can fill.
+    // A kernel for thirty-two pixels pays only where the narrower one waits for longer than other
+    // threads can fill.
     return GetGeneration() == kGeneration6 && narrower.isPresent && !narrower.scratchRegisters &&
            !key_.shader->GetData().hasFlowControl &&
            2 * build.firstBudget <= caps.generalRegisterCount &&
