@@ -131,7 +131,7 @@ struct D3DDDICB_CREATECONTEXT {
     D3DDDI_CREATECONTEXTFLAGS Flags;
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
-    HANDLE hContext; // answered, like what follows
+    HANDLE hContext; // the runtime fills in this field and those below
     void* pCommandBuffer;
     UINT CommandBufferSize;
     D3DDDI_ALLOCATIONLIST* pAllocationList;
@@ -170,7 +170,7 @@ struct D3DDDICB_RENDER {
     HANDLE hContext;
     UINT BroadcastContextCount;
     HANDLE BroadcastContext[D3DDDI_MAX_BROADCAST_CONTEXT];
-    ULONG QueuedBufferCount; // room for the runtime, like what follows
+    ULONG QueuedBufferCount; // room for the runtime, as are the fields below
     uint64_t NewCommandBuffer;
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;

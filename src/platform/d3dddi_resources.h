@@ -126,7 +126,7 @@ struct D3DDDIARG_LOCK {
         RECT Area;
         D3DDDIBOX Box;
     };
-    void* pSurfData; // answered, like the pitches
+    void* pSurfData; // the driver fills in the address and the pitches
     UINT Pitch;
     UINT SlicePitch;
     D3DDDI_LOCKFLAGS Flags;
@@ -165,7 +165,7 @@ struct D3DDDIARG_LOCKASYNC {
         RECT Area;
         D3DDDIBOX Box;
     };
-    HANDLE hCookie; // answered, like what follows
+    HANDLE hCookie; // the driver fills in this field and those below
     void* pSurfData;
     UINT Pitch;
     UINT SlicePitch;

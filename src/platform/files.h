@@ -30,8 +30,8 @@ inline constexpr DWORD INVALID_FILE_SIZE = 0xFFFFFFFF;
 struct SECURITY_ATTRIBUTES;
 struct OVERLAPPED;
 
-// Both answer INVALID_HANDLE_VALUE on failure. CREATE_ALWAYS and OPEN_ALWAYS leave
-// ERROR_ALREADY_EXISTS as last error when the file was there.
+// CreateFileA and CreateFileW answer INVALID_HANDLE_VALUE on failure. CREATE_ALWAYS and OPEN_ALWAYS
+// leave ERROR_ALREADY_EXISTS as last error when the file was there.
 TESK_PLATFORM HANDLE CreateFileA(const char* path, DWORD access, DWORD shareMode,
     const SECURITY_ATTRIBUTES* security, DWORD disposition, DWORD attributes,
     HANDLE templateFile) noexcept;
@@ -45,8 +45,8 @@ TESK_PLATFORM BOOL ReadFile(
 TESK_PLATFORM BOOL WriteFile(
     HANDLE file, const void* data, DWORD size, DWORD* sizeWritten, OVERLAPPED* overlapped) noexcept;
 
-// Both answer the low half, which can be 0xFFFFFFFF: then the last error tells success from
-// failure.
+// SetFilePointer and GetFileSize answer the low half of the number, which can be 0xFFFFFFFF: then
+// the last error tells success from failure.
 TESK_PLATFORM DWORD SetFilePointer(
     HANDLE file, LONG distance, LONG* distanceHigh, DWORD method) noexcept;
 TESK_PLATFORM DWORD GetFileSize(HANDLE file, DWORD* sizeHigh) noexcept;

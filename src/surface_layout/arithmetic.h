@@ -10,7 +10,7 @@ namespace Sarq {
 
 inline constexpr uint64_t kLargestSurface = uint64_t{1} << 31;
 
-// An alignment of 0 is none.
+// Rounds up to a multiple of the alignment. An alignment of 0 changes nothing.
 constexpr uint64_t RoundUp(uint64_t value, uint64_t alignment) {
     if (std::has_single_bit(alignment)) [[likely]]
         return (value + alignment - 1) & ~(alignment - 1);

@@ -25,7 +25,7 @@ struct SarqOffsetRequest {
 
     uint32_t lockOffset;
     uint32_t lockPitch;
-    uint32_t slicePitch; // of the depth slices of level 0
+    uint32_t slicePitch; // how far apart the depth slices of level 0 lie
 
     // The GPU starts at a whole tile (4 bytes when linear) and is told the rest: bytes and rows.
     uint32_t renderOffset;

@@ -21,7 +21,8 @@ enum class EChroma : uint8_t {
 struct SPlanarFormat {
     EChroma chroma;
     uint8_t firstPlane; // 2 or 3; of the interleaved formats both are the same
-    // By how much the chroma pitch is smaller. Such a surface is always linear.
+    // By how much the chroma pitch is smaller than that of luma. A surface where it is smaller is
+    // always linear.
     uint8_t pitchDivisor;
 };
 
@@ -121,7 +122,8 @@ uint64_t PlaceSeparateFields(SarqTexInfo& tex) {
     const uint64_t alignment = tex.verticalAlignment;
     const uint64_t height = tex.baseHeight;
     const bool baseLevelOnly = SarqGetGlobalContext().Generation() >= Dovr3D::kGeneration7;
-    // The GPU sees an array of two elements and computes their distance as for any other.
+    // The GPU sees the two fields as an array of two elements, and computes their distance as for
+    // any other array.
     const auto getDistance = [&](uint64_t rows, uint64_t halfRows) {
         if (baseLevelOnly)
             return std::max(alignment, rows);

@@ -8,7 +8,7 @@ constexpr uint32_t kKiB = 1024;
 constexpr uint32_t kNoLimit = UINT32_MAX;
 constexpr uint32_t kFarLimit = 1u << 27;
 
-// Generation codes that only the overlay tells apart.
+// The generation codes at which the limits of overlays change.
 constexpr uint32_t kLastWithPowerOfTwoOverlay = 3;
 constexpr uint32_t kFirstWithWideOverlay = 5;
 
@@ -49,7 +49,7 @@ void SetPowerOfTwoPitches(SarqRestrictions& record) {
     record.powerOfTwoRenderPitch = 1;
 }
 
-// One of three values, by the generation.
+// Chooses one of three values by the generation.
 template <class T>
 T ByGeneration(uint32_t generation, T earlier, T six, T seven) {
     if (generation >= Dovr3D::kGeneration7)

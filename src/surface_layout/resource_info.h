@@ -69,13 +69,13 @@ union SarqPartOffsets {
         uint32_t columns[kSarqLevels];
         uint32_t rows[kSarqLevels];
     } levels;
-    // The pitch is that of the depth slices of level 0.
+    // Volumes. The pitch is the distance between the depth slices of level 0.
     struct {
         uint32_t slicePitch;
         uint32_t rows[kSarqLevels];
         uint32_t columns[kSarqLevels];
     } volume;
-    // Plane 0 is the whole surface, 1 its luma, 2 and 3 its chroma.
+    // Planar surfaces. Plane 0 is the whole surface, 1 its luma, 2 and 3 its chroma.
     struct {
         uint32_t arraySpacing;
         uint32_t columns[kSarqPlanes];
@@ -104,7 +104,7 @@ struct SarqTexInfo {
     uint32_t arraySize;
     uint32_t samplePattern;
     uint32_t samples;
-    // The array elements are as far apart as their level 0 is high.
+    // Set when the array elements are only as far apart as their level 0 is high.
     uint8_t arraySpacingSingleLod;
     uint8_t reserved53[3];
     uint32_t baseAlignment;
@@ -130,7 +130,7 @@ struct SarqTexInfo {
     uint32_t reserved864;
 };
 
-// resource_info.cpp holds its layout.
+// The size of this record and the places of its members are fixed in resource_info.cpp.
 struct SarqResInfo {
     uint32_t clientKind;
     SarqTexInfo tex;

@@ -5,7 +5,8 @@
 
 namespace {
 
-// A record from another process may name any level.
+// Halves the size once for each level. A record from another process may name any level, so `times`
+// may be any number.
 uint32_t Halve(uint32_t size, uint32_t times) {
     return times < 32 ? size >> times : 0;
 }

@@ -13,7 +13,8 @@ namespace Record = SarqRestrictionRecord;
 constexpr uint32_t kEmptyMark = UINT32_MAX;
 constexpr uint8_t kByUsage = UINT8_MAX;
 
-// The record of each type; most of the clients' types are restricted by what they are used for.
+// The restriction record of each surface type. Most of the clients' types are restricted by what
+// they are used for instead.
 constexpr std::array<uint8_t, kSarqTypeCount> kRecordOfType = {
     kByUsage,             // no type
     kByUsage,             // Texture1D

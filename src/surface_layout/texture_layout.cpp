@@ -45,7 +45,7 @@ constexpr std::array<ELayout, kSarqTypeCount> kLayoutOfType = {
 
 constexpr uint32_t kPageSize = 4096;
 
-// The width is a number of bytes.
+// Lays out a block of plain memory, whose width is a number of bytes.
 SarqStatus SarqTexFillBlockMem(SarqTexInfo& tex, const SarqRestrictions& restrictions) {
     uint64_t bytes = tex.baseWidth;
     if (tex.type == SarqType::Buffer && tex.arraySize > 1) {
@@ -179,7 +179,7 @@ SarqStatus PlaceStereoFrames(SarqTexInfo& tex, uint64_t& rows) {
 } // namespace
 
 SarqStatus SarqTexAlloc(SarqTexInfo& tex) {
-    // The offset tables have no room for more levels.
+    // The offset tables have room for no more levels than this.
     if (tex.maxLod > SarqGetGlobalContext().largestLod)
         return SarqStatus::TooLarge;
     const ELayout layout = GetLayout(tex);
@@ -194,8 +194,8 @@ SarqStatus SarqTexAlloc(SarqTexInfo& tex) {
 }
 
 void SarqTexSetAlignment(SarqTexInfo& tex) {
-    // A description with only one of the two can only come from outside. It gets both anew, for the
-    // layouts divide by them.
+    // A description with only one of the two alignments can only come from outside. It gets both
+    // anew, for the layouts divide by them.
     if (tex.horizontalAlignment && tex.verticalAlignment)
         return;
     const SarqMipAlignment alignment = ChooseAlignment(tex);

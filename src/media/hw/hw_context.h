@@ -25,7 +25,7 @@ public:
     const SRenderResults& GetResults() const;
     uint32_t GetRenderCount() const; // No caller reaches this.
 
-    // E_FAIL where the adapter detects no film.
+    // Which cadence the film-mode detector has found. E_FAIL where the adapter detects no film.
     HRESULT GetFilmModeResult(SFilmModeResult& result) const;
     // `frame` counts the frames that the deinterlacer has seen, from 0 on. E_FAIL for a frame that
     // is not among the last 64.

@@ -15,7 +15,7 @@ struct MediaHwInitParams {
     static constexpr uint32_t kKernelReadsStatistics = 4;
 
     uint32_t mediaStateCount = 10;
-    // Frame ids that lie no further apart are those of one frame.
+    // Two frame ids that differ by no more than this name the same frame.
     uint32_t timeTolerance = 0;
     bool disablesDndi = false;
     bool disablesChromaDenoise = false;

@@ -63,9 +63,9 @@ struct SLumaKey {
 };
 
 struct SDeinterlaceOptions {
-    bool isAdaptive = false; // a field is only stretched otherwise
+    bool isAdaptive = false; // compares with the frame before; else a field is only stretched
     bool detectsFilm = false;
-    bool outputsOneField = false; // of each frame
+    bool outputsOneField = false; // one picture for each frame, not one for each field
 };
 
 struct SDenoiseOptions {
@@ -85,7 +85,7 @@ struct SEnhancementOptions {
     bool enhancesSkinTones = false;
     bool controlsColours = false;
     uint32_t skinToneLevel = 0;
-    // Saturation factors.
+    // How much more saturated each of these hues becomes.
     uint8_t red = 0, green = 0, blue = 0, cyan = 0, magenta = 0, yellow = 0;
 };
 
@@ -102,7 +102,7 @@ struct SLayerViews {
 struct VpLayer : SMediaSurface {
     using SMediaSurface::SMediaSurface;
 
-    // Puts the same layer into other memory.
+    // Lets the layer show another surface, and leaves its other settings as they are.
     void SetMemory(const MediaOsSurface& surface) { MediaOsSurface::operator=(surface); }
 
     ELayerKind kind = ELayerKind::None;

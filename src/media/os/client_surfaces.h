@@ -57,7 +57,7 @@ public:
 
     // The table stays at this address as long as the object lives.
     const VpSurfaceTable* GetTable() const { return &table_; }
-    // Both answer a surface that is not live when there is no such entry.
+    // Find and GetAt answer a surface that is not live when there is no such entry.
     MediaOsSurface Find(uint64_t key) const;
     MediaOsSurface GetAt(uint32_t index) const;
 

@@ -48,7 +48,8 @@ public:
     // The tail's offset in the buffer, in bytes, as patch entries count.
     uint32_t GetTailOffset() const { return Fits() ? GetTail().data() - buffer_.data() : 0; }
 
-    // Both answer the index in the batch's allocation list, or 0 after a failure.
+    // AddAllocation and AddResource answer the index in the batch's allocation list, or 0 after a
+    // failure.
     uint32_t AddAllocation(D3DKMT_HANDLE allocation, bool isWritten);
     uint32_t AddResource(const MediaOsResource& resource, bool isWritten) {
         return AddAllocation(resource.GetAllocationHandle(), isWritten);

@@ -53,7 +53,8 @@ HRESULT MediaOs_SendEscape(
 // Answers S_OK or D3DERR_DEVICEREMOVED. Video processors send family and level 0.
 HRESULT MediaOs_NotifyDecodeState(
     CMediaDevice& device, bool isStarted, uint32_t codecFamily, uint32_t decodeLevel);
-// Sends the value, and answers the one that came back, or the value itself when the escape failed.
+// Sends the value to the kernel-mode driver, and answers the one that came back, or the value
+// itself when the escape failed.
 uint32_t MediaOs_MediaEscapeDword(CMediaDevice& device, EMediaEscape function, uint32_t value);
 
 enum class EXvyccOutput : uint32_t { Off, Bt601, Bt709 };

@@ -24,7 +24,8 @@ struct MediaOsResource {
     static MediaOsResource FromHandle(CMediaDevice& device, HANDLE resource, uint32_t subresource);
 
     bool IsLive() const { return resource || allocation; }
-    // Both are null for a bare allocation; GetInfo also for a resource in system memory.
+    // GetInfo and GetSubresource answer null for a bare allocation; GetInfo also for a resource in
+    // system memory.
     const SarqResInfo* GetInfo() const;
     D3d::D3DSUBRESOURCE* GetSubresource() const;
     // 0 when the resource is not live or lies in the application's memory.
@@ -143,11 +144,12 @@ private:
     std::span<uint8_t> bytes_;
 };
 
-// These functions answer E_FAIL when the resource can't be locked or is too small.
+// MediaOs_FillResource and the functions below it answer E_FAIL when the resource can't be locked
+// or is too small.
 HRESULT MediaOs_FillResource(const MediaOsResource& resource, uint32_t size, uint8_t value);
 // Waits until the GPU is done with the resource.
 HRESULT MediaOs_TouchResource(const MediaOsResource& resource);
-// These copy between a surface and rows without padding.
+// MediaOs_ReadResource and MediaOs_WriteResource copy between a surface and rows without padding.
 HRESULT MediaOs_ReadResource(
     const MediaOsSurface& surface, uint32_t bitsPerPixel, std::span<uint8_t> destination);
 HRESULT MediaOs_WriteResource(

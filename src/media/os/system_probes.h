@@ -5,7 +5,8 @@
 
 namespace Media {
 
-// The two version checks are false when the version can't be learnt.
+// MediaOs_IsWindows7OrLater and MediaOs_IsWindows8OrLater are false when the system's version can't
+// be learnt.
 bool MediaOs_IsWindows7OrLater();
 bool MediaOs_IsWindows8OrLater(); // No caller reaches this.
 

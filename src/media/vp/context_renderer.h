@@ -22,7 +22,7 @@ public:
     MediaHwContext& GetContext() const { return *context_; }
 
     HRESULT Render(VpRenderParams& request);
-    // Those of the last blt that was rendered.
+    // The modes in which the last blt was rendered.
     SUsedModes GetUsedModes() const { return VpReadRenderStatus(context_->GetResults()); }
 
 private:

@@ -50,14 +50,15 @@ VpLayer VpFillLayer(ELayerKind kind, const SLayerSample& sample, int64_t targetT
     SStreamFeatures features = {});
 VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect,
     ETransferMatrix matrix = ETransferMatrix::Unknown);
-// Does nothing to a layer that has no second field.
+// Sets how the layer is deinterlaced. Does nothing to a layer that has no second field.
 void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options);
-// For a layer that is not to be deinterlaced, whatever its sample says.
+// Has both fields shown together: for a layer that is not to be deinterlaced, whatever its sample
+// says.
 void ShowBothFields(VpLayer& layer);
 
 // The filters that the control panel has switched on for all video.
 void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings);
-// Answers nothing for values that change nothing.
+// Answers the values, or nothing when they would change nothing in the picture.
 std::optional<MediaProcAmpParams> KeepIfActive(const MediaProcAmpParams& values);
 bool IsLargeDecodedFrame(const VpLayer& layer);
 

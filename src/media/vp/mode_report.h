@@ -42,7 +42,7 @@ public:
                    : deinterlaceLevel;
     }
 
-    // The best that any blt may use.
+    // The best deinterlace mode that any blt may use.
     EDeinterlaceMode deinterlaceLevel = EDeinterlaceMode::None;
     bool allowsAdvancedScaling = false;
     uint32_t iecpMode = 0;

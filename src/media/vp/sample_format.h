@@ -31,12 +31,12 @@ constexpr DXVADDI_EXTENDEDFORMAT MakeSampleFormat(
     ESampleFormat format, ETransferMatrix matrix = ETransferMatrix::Unknown) {
     return {uint32_t(format) | uint32_t(matrix) << kTransferMatrixShift};
 }
-// Filters are only for samples that say what they are.
+// Whether the sample says what it is. Only such samples get filters.
 constexpr bool IsDescribed(ESampleFormat format) {
     return format != ESampleFormat::Unknown && format <= ESampleFormat::SubStream;
 }
 
-// The two times may be any numbers.
+// The middle between two times, which may be any numbers.
 constexpr int64_t GetMidpoint(int64_t start, int64_t end) {
     return int64_t(uint64_t(start) + uint64_t(end)) / 2;
 }

@@ -17,7 +17,7 @@ inline constexpr ColourMatrix kBt709ToRgb = {1.164383f, 0, 1.792741f, -248.10098
 inline constexpr ColourMatrix kBt601ToRgb = {1.164383f, 0, 1.596027f, -222.92159f, 1.164383f,
     -0.391762f, -0.812968f, 135.57532f, 1.164383f, 2.017232f, 0, -276.83582f};
 
-// Rounds to bytes, and converts as ConvertPaletteEntry does.
+// Rounds the colour's components to bytes, and converts them as ConvertPaletteEntry does.
 uint32_t VpAyuv16ToArgb8(const DXVADDI_AYUVSAMPLE16& colour, EColourConversion mode);
 DXVADDI_AYUVSAMPLE16 VpArgb8ToAyuv16(uint32_t colour, bool isBt709); // No caller reaches this.
 // Packs the high bytes, from the lowest byte up: Cr, Cb, Y, alpha.

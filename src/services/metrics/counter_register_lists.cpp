@@ -11,7 +11,7 @@ struct SRegisterSet {
     uint32_t architecture;
     uint32_t set;
     uint32_t pairCount;
-    uint32_t variantPairCount; // for every variant but 0
+    uint32_t variantPairCount; // how many pairs the set has on variants other than 0
     uint32_t control;
 };
 

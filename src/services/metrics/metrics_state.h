@@ -61,7 +61,7 @@ struct SMetricsState {
     SMappedFile configurationFile; // the hook is active while it is mapped
     SMappedFile dataFile;
     SMappedFile statisticsFile;
-    uint32_t statisticsProcess = 0; // whose statistics are mapped
+    uint32_t statisticsProcess = 0; // the process whose statistics are mapped
     MetricsPath folder;
 
     uint32_t overrideProcesses[kMetricsOverrideCount] = {}; // which process applied each one last

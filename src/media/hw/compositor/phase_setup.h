@@ -42,7 +42,7 @@ private:
     MediaKernelLayer DescribeTarget() const;
     bool SetColours(const SPreparedLayers& prepared);
     void FinishSteps();
-    // The source's size over that at which it is drawn.
+    // By how much the layer is shrunk in width: its source's width over that at which it is drawn.
     float GetReductionX(const VpLayer& layer) const;
     float GetReductionY(const VpLayer& layer) const;
 

@@ -35,8 +35,9 @@ struct SCadencePhase {
 };
 
 struct SCadenceTraits {
-    // What is seen or done in each phase, a bit for each. The highs are the large differences of
-    // the first and the second fields; their bits count the phases backwards.
+    // Three masks with a bit for each phase of the cadence: in which phases the first fields differ
+    // much from those before, in which the second fields do (these two count the phases backwards),
+    // and in which a frame is woven.
     struct SOrder {
         uint32_t firstHighs;
         uint32_t secondHighs;
@@ -44,9 +45,9 @@ struct SCadenceTraits {
     };
 
     int32_t period;
-    uint32_t lockIn; // the frames for which it must be seen
+    uint32_t lockIn; // for how many frames the cadence must be seen before it counts
     SOrder orders[2];
-    uint32_t repeats; // a bit for each field
+    uint32_t repeats; // where a field is repeated: for each phase, a bit for each of its two fields
 };
 
 // How much the last frames' fields differ from those of the frames before them. The newest frame
@@ -60,7 +61,7 @@ struct SFieldHistory {
     Values first;
     Values second;
     Values combing;
-    // Which values were well above the recent mean.
+    // Masks of the frames in which one of these three values was well above its recent mean.
     uint32_t firstHighs = 0;
     uint32_t secondHighs = 0;
     uint32_t combingHighs = 0;
@@ -94,8 +95,8 @@ std::optional<SCadencePhase> FindPhase(
 
 // Whether the repeated fields of a 3:2 cadence differ least.
 bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected);
-// Both answer the phase of the cadence that holds: the first from the differences themselves, the
-// second from their highs.
+// RecogniseDifferences and ContinueCadence answer the phase of a cadence that holds already: the
+// former from the differences between fields, the latter only from which of them were high.
 std::optional<SCadencePhase> RecogniseDifferences(
     const SFieldHistory& history, ECadence cadence, bool isFirstOrder);
 std::optional<SCadencePhase> ContinueCadence(const SFieldHistory& history, ECadence cadence);

@@ -29,9 +29,9 @@ private:
     CHeapBlock statisticsRow_;
     FilterBatches batches_;
     CLastFrame last_;
-    uint32_t side_ = 0; // which surface of each pair was written last
+    uint32_t side_ = 0; // which surface of each pair the last frame was written to
     bool hasPrevious_ = false;
-    std::array<uint32_t, 2> levels_{}; // of luma and chroma
+    std::array<uint32_t, 2> levels_{}; // the noise levels of luma and chroma
 };
 
 } // namespace Media

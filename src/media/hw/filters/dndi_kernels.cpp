@@ -19,7 +19,7 @@ public:
         : MediaHwDndiRenderer(hw, kernels, params) {}
 
 private:
-    // What the registers held behind the last run, as the GPU has stored it.
+    // The measurements that the GPU stores from its registers after each run.
     struct SMeasurements {
         uint64_t time;
         FrameMeasurements statistics;
@@ -29,7 +29,8 @@ private:
     bool IsVorn5() const { return hw_.GetGeneration() == Dovr3D::kGeneration5_75; }
     bool IsSet(EAdapterFlag flag) const { return hw_.GetDevice().IsSet(flag); }
 
-    // A single surface state must tell of all planes; YVU9 has none that does.
+    // The kernels read all planes of a frame through a single surface state. YVU9 is refused: no
+    // such state can describe it.
     bool Accepts(const MediaOsSurface& frame) const override {
         return IsNv12OrPacked(frame.format) ||
                (HasThreePlanes(frame.format) &&

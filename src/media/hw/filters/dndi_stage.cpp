@@ -142,8 +142,8 @@ HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, E
         return result;
     sequence_.EndRun(
         source.names, frame.denoises, frame.deinterlaces && !IsLaterField(source.frameKind));
-    // The engine's noise and histogram lie apart from what it measures of the fields, and need no
-    // fetching here.
+    // Only what was measured of the fields is fetched later. The engine's noise and histogram lie
+    // elsewhere, and need no fetching.
     areStatisticsPending_ =
         IsEngine() ? frame.isSingleField || frame.detectsFilm : frame.wantsStatistics;
     areStatisticsNew_ = frame.detectsFilm;

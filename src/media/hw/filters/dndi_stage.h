@@ -52,7 +52,7 @@ protected:
         MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params)
         : hw_(hw), kernels_(kernels), params_(params), outputCount_(IsEngine() ? 2 : 3) {}
 
-    // The surfaces of the run that is being prepared.
+    // The surfaces that the run being prepared reads and writes.
     const COwnedSurface& GetFieldOutput(uint32_t field) const {
         return outputs_[sequence_.GetPicture(field)];
     }
@@ -61,12 +61,13 @@ protected:
     const COwnedSurface& GetHistory(bool isWritten) const {
         return histories_[sequence_.GetSide() ^ !isWritten];
     }
-    // Leaves out the strength of the denoiser.
+    // The parameters of the deinterlacer and the denoiser, but for the denoiser's strength.
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
     bool IsRepeat() const { return sequence_.IsRepeat(); }
-    // A measurement that has run over fails one frame. The next ones keep the last strength, as
-    // only another run can bring a better one.
+    // Whether the frame fails because the sums of the noise measurement have overflowed. Only the
+    // first frame with an overflow does; those after it keep the last strength, as only another run
+    // can bring a better one.
     bool FailsOnNoise(bool hasRunOver) {
         return !std::exchange(hasNoiseRunOver_, hasRunOver) && hasRunOver;
     }
@@ -77,8 +78,8 @@ protected:
     SAceCurve curve_;
 
 private:
-    // What the result depends on besides the frame: the user may change it while the frame stands
-    // still.
+    // The options on which the result depends. The user may change them while the same frame is
+    // shown again, which must then be rendered anew.
     struct SOptions {
         bool operator==(const SOptions&) const = default;
 
@@ -104,7 +105,7 @@ private:
     // Whether the subclass's kernels or engine can read all planes of the frame.
     virtual bool Accepts(const MediaOsSurface& frame) const = 0;
     virtual HRESULT Run(const SDndiFrame& frame) = 0;
-    // Reads what the last run has measured of the fields.
+    // Reads the differences between fields that the last run has measured.
     virtual HRESULT ReadStatistics(FieldStatistics& values) = 0;
     bool IsEngine() const { return hw_.GetVebox(); }
 
@@ -121,7 +122,7 @@ private:
     std::array<COwnedSurface, 2> denoised_;
     std::array<COwnedSurface, 2> histories_;
     CDndiSequence sequence_{outputCount_};
-    SOptions options_; // of the last run
+    SOptions options_; // the options of the last run
 
     std::array<SRingSlot, kRingSize> ring_;
     uint32_t ringPosition_ = 0;
@@ -135,7 +136,7 @@ private:
     SFilmModeResult filmResult_;
 };
 
-// Both answer null when memory ran out.
+// NewKernelDndiStage and NewVeboxDndiStage answer null when memory ran out.
 std::unique_ptr<MediaHwDndiRenderer> NewKernelDndiStage(
     MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params);
 std::unique_ptr<MediaHwDndiRenderer> NewVeboxDndiStage(

@@ -91,8 +91,8 @@ private:
         else if (frame.denoises)
             offsets = {start, start + kBlockStride};
 
-        // The buffer has room for all rows of the surface, should the engine count its padding,
-        // too.
+        // The engine may count the padding rows of the surface, too, so the buffer has room for the
+        // statistics of all rows.
         const uint32_t blockBytes = (4 * kBlockStride + width - 1) / width * width;
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(statistics_, EMediaFormat::Buffer,
@@ -103,7 +103,8 @@ private:
         return maker.IsSound() ? std::optional(offsets) : std::nullopt;
     }
 
-    // Runs a kernel with media objects in the command buffer itself, each for so many rows at most.
+    // Runs a kernel whose media objects stand in the command buffer itself. Each object covers at
+    // most kRowsOfObject rows.
     HRESULT RunKernel(CFilterPass& pass, uint32_t descriptor, uint32_t rows) {
         constexpr uint32_t kRowsOfObject = 24;
         if (!pass.IsSound())
@@ -221,8 +222,8 @@ private:
             surfaces[RunVebox::kPreviousOutput] = &GetFieldOutput(0);
             surfaces[RunVebox::kCurrentOutput] = &GetFieldOutput(1);
         } else {
-            // The engine may write this output even where it only denoises, and its address must
-            // not be 0.
+            // The engine may write the current frame's output even where it only denoises, so that
+            // output needs an address other than 0.
             surfaces[RunVebox::kCurrentOutput] = &GetEnhancedOutput();
         }
         if (frame.UsesFields() || frame.denoises) {
@@ -248,14 +249,14 @@ private:
         AddMultiSurfaceCommand(commands, surfaces, 0, GetPictureSize(frame).width - 1);
         if (const HRESULT result = commands.Submit(); result < 0)
             return result;
-        // Whatever the kernels do next waits for the engine's output.
+        // The kernels that run next on the main context must wait for the engine's output.
         return hw_.GetDevice().WaitForResources(D3d::kMainSlot, output, D3d::EGpuUse::Read)
                    ? S_OK
                    : E_FAIL;
     }
 
-    // The kernels run on another context, and the engine must wait for them: they have read the
-    // older results and may have written the tables.
+    // Lets the engine wait for the kernels, which run on another GPU context: they may still read
+    // the engine's older results or write its tables.
     bool AwaitKernels(const SDndiFrame& frame, const MediaOsSurface& output) {
         CMediaDevice& device = hw_.GetDevice();
         const auto wait = [&](const MediaOsSurface& surface, D3d::EGpuUse use) {
@@ -278,7 +279,7 @@ private:
 
     CVeboxStateBuffers& vebox_;
     COwnedSurface statistics_;
-    std::array<uint32_t, 2> blockOffsets_{}; // of the last run
+    std::array<uint32_t, 2> blockOffsets_{}; // where the last run has written its blocks
     uint32_t lumaLevel_ = 0;
     uint32_t chromaLevel_ = 0;
     bool isFirstFrame_ = true;

@@ -249,7 +249,8 @@ void MediaHwFilmModeDetector::Conclude(uint32_t imbalance, bool looksLikeVideo) 
         imbalanceRun_ = 0;
 
     const bool holds = holdsVideo_ && imbalance == 0;
-    // In the other field order the repeated fields of 3:2 stand for another cadence.
+    // Each field order has its own form of 3:2. The form that belongs to the other order can't be
+    // this video's cadence.
     const bool isOfOtherOrder = current_.cadence == (isFirstOrder_ ? kPulldown23 : kPulldown32);
     if ((repeatBalance_ >= 2 && IsPulldown(current_.cadence)) || isOfOtherOrder || holds ||
         videoRun_ > 50)

@@ -51,8 +51,8 @@ private:
     int32_t lastFrame_ = 0x66666666;
     int32_t lastHoldFrame_ = 0;
 
-    // The cadence that the last frames look like, the one that may come to hold, and the one that
-    // holds.
+    // Three cadences: the one that the last frames look like, the one that may come to hold, and
+    // the one that holds.
     SCadencePhase pattern_;
     SCadencePhase candidate_;
     SCadencePhase current_;
@@ -63,8 +63,8 @@ private:
     bool weavesLater_ = false;
 
     SFieldHistory history_;
-    uint32_t imbalances_ = 0;   // a bit for each of five frames
-    uint32_t imbalanceRun_ = 0; // the last code in the low four bits, grown by one each frame
+    uint32_t imbalances_ = 0;   // which of the last five frames had an imbalance, a bit for each
+    uint32_t imbalanceRun_ = 0; // low four bits: the last imbalance, plus the frames since then
     CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
     uint32_t repeatBalance_ = 0;

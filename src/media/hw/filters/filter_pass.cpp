@@ -51,7 +51,7 @@ void WriteObjects(CBatchBuffer& batch, const MediaHwInterface& hw, const SBlockW
     }
 }
 
-// The search path is a square spiral.
+// The motion search tries positions along a square spiral.
 constexpr SSearchSampler MakeSearchTables() {
     constexpr uint8_t kBack = 15;
     constexpr uint8_t kSteps[4][2] = {{kBack, 0}, {0, kBack}, {1, 0}, {0, 1}};
@@ -102,7 +102,7 @@ uint32_t CFilterPass::AddKernel(const SFilterKernel& kernel, std::span<const std
         return 0;
     CStateHeap& heap = hw_.GetStateHeap();
     const int32_t entry = heap.LoadKernel(kernel.parameters, *code);
-    // The kernel reads whole registers; the heap fills the last one up.
+    // The kernel reads its constants in whole registers; the heap pads the last one.
     const uint32_t usedBefore = heap.GetConstantBytesUsed();
     const int32_t offset = heap.AddCurbeData(constants);
     const int32_t descriptor =

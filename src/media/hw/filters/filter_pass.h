@@ -63,13 +63,13 @@ public:
     CFilterPass(MediaHwInterface& hw, CComponentTable& kernels);
 
     void Bind(uint32_t entry, const SMediaSurface& surface, const SSurfaceRequest& request);
-    // Answers the kernel's descriptor.
+    // Adds a kernel to the pass, and answers the number of its interface descriptor.
     uint32_t AddKernel(const SFilterKernel& kernel, std::span<const std::byte> constants,
         std::span<const SamplerParameters> samplers = {});
     void Require(bool condition) { isSound_ &= condition; }
     bool IsSound() const { return isSound_; }
 
-    // Null after a failure.
+    // The batch with the media objects of this walk; null after a failure.
     CBatchBuffer* GetBatch(FilterBatches& batches, const SBlockWalk& walk);
     HRESULT Submit(CBatchBuffer* batch);
     HRESULT Run(FilterBatches& batches, const SBlockWalk& walk) {
@@ -89,7 +89,7 @@ class CSurfaceMaker {
 public:
     explicit CSurfaceMaker(CMediaDevice& device) : device_(device) {}
 
-    // True when the surface is new.
+    // Makes the surface unless it is there in this format and size. True when it was made anew.
     bool Make(COwnedSurface& surface, EMediaFormat format, uint32_t width, uint32_t height,
         uint32_t flags = 0);
     // Makes a surface for pictures like this one.

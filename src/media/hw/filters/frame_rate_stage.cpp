@@ -4,10 +4,11 @@ namespace Media {
 
 namespace {
 
-// The frames that are made lie between the previous and the current one.
+// The stage's three frames. The frames that it makes lie in time between the previous and the
+// current one.
 enum ESlot : uint32_t { kCurrent, kPrevious, kNewest };
 
-// Entries of the binding table. The levels of the three frames take those from 0 to 11.
+// Entries of the binding table. Entries 0 to 11 have the three frames, each in its four sizes.
 enum EEntry : uint32_t {
     kFirstOutput = 19,
     kSecondOutput = 22,
@@ -20,7 +21,7 @@ constexpr uint32_t GetLevelEntry(uint32_t level, uint32_t slot) {
 }
 
 struct FrameRateConstants {
-    float positions[2]; // of the two outputs, between the frames
+    float positions[2]; // where the two output frames lie in time between the source frames
     uint32_t packedOrder;
     uint32_t unused12;
     float steps[2];
@@ -161,8 +162,8 @@ HRESULT MediaHwFrameRateRenderer::Blend(const VpLayer& source, const SFrameRateR
     constants.positions[1] = request.mode ? 0.5f : request.outputIndex == 1 ? 0.8f : 0.6f;
     const SFilterKernel kernel =
         MakeKernel(95 + 2 * request.mode + isPacked, 296 + 2 * request.mode - isPacked);
-    // The coordinates are those of a pixel's edge, where a filter would mix the pixel with its
-    // neighbour.
+    // The sampler must not filter: the coordinates are those of a pixel's edge, where a filter
+    // would mix the pixel with its neighbour.
     const SamplerParameters sampler =
         SPlainSampler{ESamplerFilter::Nearest, ESamplerFilter::Nearest};
     SBlockWalk walk = SBlockWalk::Over({source.width, source.height}, kernel);

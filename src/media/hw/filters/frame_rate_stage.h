@@ -14,7 +14,8 @@ public:
 
     // Whether the stage can render this source.
     static bool Accepts(const VpLayer& source);
-    // How far along the source's references lies the frame that this request takes in; 0 for none.
+    // How many frames ahead in the source's chain of references the frame lies that this request
+    // brings into the stage; 0 when it brings none.
     static uint32_t GetInputDepth(const SFrameRateRequest& request);
     // Whether the frames that the stage has kept belong to this source. After a seek it begins anew
     // with the first of the frames that are made of one source.
@@ -28,7 +29,8 @@ private:
     static constexpr uint32_t kLevelCount = 4;
 
     struct SFrame {
-        // At level 0 a planar frame has its luma in the copy.
+        // Level 0 is the frame in its full size. Of a planar frame that is the copy, which has the
+        // luma.
         const COwnedSurface& GetLevel(uint32_t level) const {
             return level > 0 || IsPackedYuv(copy.format) ? levels[level] : copy;
         }
@@ -55,7 +57,7 @@ private:
     COwnedSurface globalMotion_;
     std::array<COwnedSurface, 2> outputs_;
     bool hasOutputs_ = false;
-    SFrameName source_; // of the last request for a first frame
+    SFrameName source_; // the source of the last request for a first frame
     FilterBatches batches_;
 };
 

@@ -1,4 +1,4 @@
-// How hard chroma is denoised, and luma by the stage that denoises chroma.
+// How strongly the denoisers work: for chroma, and for luma in the stage that denoises both.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,8 @@
 
 namespace Media {
 
-// Thresholds that are all 0 leave the picture alone.
+// The differences between frames up to which a pixel counts as noise. When all are 0, nothing is
+// denoised.
 struct SNoiseThresholds {
     static SNoiseThresholds FromNoiseLevel(uint32_t level, const SDenoiseOptions& options) {
         if (level <= 200)
@@ -37,7 +38,7 @@ inline SDenoiseParameters GetAutomaticDenoise(uint32_t level, const SDenoiseOpti
     return SDenoiseParameters::FromNoiseLevel(level, options.isLargeFrame);
 }
 
-// The mean noise in hundredths.
+// The mean noise of `count` measurements, in hundredths.
 constexpr uint32_t GetNoiseLevel(uint64_t sum, uint64_t count) {
     return std::min<uint64_t>(sum * 100 / (count + 1), UINT32_MAX);
 }

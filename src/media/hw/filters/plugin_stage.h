@@ -9,7 +9,7 @@
 
 namespace Media {
 
-// The driver's own features that the plug-ins switch off.
+// Which of the driver's own features the plug-ins switch off.
 struct SFeatureOverrides {
     bool adaptiveContrast = false;
     bool skinTones = false;
@@ -21,7 +21,8 @@ class IPluginStage : public CMediaObject {
 public:
     virtual ~IPluginStage() = default;
 
-    // Asked for each layer that has one of those features.
+    // Which features the plug-ins switch off for this layer. Asked for each layer that has one of
+    // SFeatureOverrides.
     virtual SFeatureOverrides QueryFeatureOverrides(
         const VpLayer& layer, const VpLayer& target) = 0;
     // Runs the filters on the primary video. `output` stays empty when no filter has run.

@@ -111,8 +111,8 @@ HRESULT MediaHwStabilizationRenderer::EstimatePath() {
     walk.descriptor = pass.AddKernel(kSearchKernel, {}, {&sampler, 1});
     if (!pass.IsSound())
         return E_FAIL;
-    // These objects have no coordinates, so the walk's width is free to tell the other kernel's
-    // descriptor apart when batches are kept.
+    // The search's media objects have no coordinates, so `walk.width` is free: it holds the
+    // smoothing kernel's descriptor, by which kept batches are told apart.
     walk.width = smoothing;
     return pass.Submit(batches_.Get(hw_.GetDevice(), hw_.GetStateHeap(), walk,
         (walk.across + 1) * (hw_.GetMediaObjectHeaderSize() + walk.inlineBytes),

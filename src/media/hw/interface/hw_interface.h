@@ -33,7 +33,8 @@
 namespace Media {
 
 struct SMediaHwSettings {
-    // The generation decides on the threads, the auxiliary block and the URB, whatever stands here.
+    // The sizes of the state heap. Its threads, auxiliary block and URB are set by the generation,
+    // whatever stands here.
     SStateHeapSettings heap{};
     MediaBindingTableSet::SSizes surfaces{.tables = 1, .slots = 16, .entries = 40};
 };
@@ -59,7 +60,7 @@ struct SThreadGroups {
 
 enum class EFlushMode { None, WriteCaches, ReadCaches };
 
-// A flush in a second-level batch.
+// Which caches a flush in a second-level batch writes back or empties, and whether it waits.
 struct SBatchFlush {
     bool stateCache = false;
     bool constantCache = false;
@@ -101,7 +102,7 @@ public:
     const SMediaLimits& GetLimits() const { return limits_; }
     CStateHeap& GetStateHeap() { return heap_; }
     CSamplerTables& GetSamplerTables() { return samplerTables_; }
-    // Null before generation 7.5.
+    // The tables of the enhancement engine; null before generation 7.5.
     CVeboxStateBuffers* GetVebox() { return vebox_ ? &*vebox_ : nullptr; }
 
     // ---- A pass
@@ -109,7 +110,7 @@ public:
     // Takes the next media state. False when the GPU holds on to it for a second.
     bool AssignMediaState();
     void ResetSurfaceStateHeap() { surfaces_.Reset(); }
-    // Answers the table's number, or -1.
+    // Takes a new binding table, and answers its number, or -1 when there is none left.
     int32_t AllocBindingTable() { return surfaces_.AllocateBindingTable(); }
     HRESULT SetupSurfaceStates(
         const SMediaSurface& surface, const SSurfaceRequest& request, SSurfacePlanes& planes);
@@ -126,8 +127,8 @@ public:
         uint32_t table, uint32_t entry);
     uint32_t GetDefaultMemoryControl() const;
 
-    // Answers the descriptor, or -1. The constants' offset and length are in bytes, and lie among
-    // the constants added so far.
+    // Adds a kernel's interface descriptor, and answers its number or -1. The constants' offset and
+    // length are in bytes, and lie among the constants added so far.
     int32_t AddInterfaceDescriptor(
         uint32_t kernelEntry, uint32_t table, int32_t constantOffset, uint32_t constantLength);
     // Resets the descriptor's samplers, then sets one for each element.
@@ -137,11 +138,11 @@ public:
     // Sets the table of the scaler's samplers 4, 8 and 12. To be called after the samplers are set.
     HRESULT SetSamplerIndirectState(uint32_t descriptor, uint32_t scaler, const AvsState& table);
 
-    // 0 threads stand for all. Sizes are in bytes.
+    // Sets up the media front end. 0 threads mean as many as the hardware has. Sizes are in bytes.
     void SetVfeParameters(uint32_t mode, uint32_t threads, uint32_t constants, uint32_t entrySize);
     void SetUrbParameters(uint32_t entryCount, uint32_t entrySize); // No caller reaches this.
-    // These settings hold until they are set again. With thread groups, descriptors and the front
-    // end are set up for groups.
+    // The scoreboard, the thread groups and the two switches below hold until they are set again.
+    // With thread groups, descriptors and the front end are set up for groups.
     void SetScoreboard(const SScoreboard& scoreboard) { scoreboard_ = scoreboard; }
     void SetThreadGroups(const std::optional<SThreadGroups>& groups) { groups_ = groups; }
     void SetLargeFrame(bool isLarge) { isLargeFrame_ = isLarge; }
@@ -179,11 +180,12 @@ public:
     void AddBatchBufferStart(CCommandBuffer& commands, const CBatchBuffer& batch) const;
     void AddStoreRegisterMem(CCommandBuffer& commands, const MediaOsResource& target, uint32_t reg,
         uint32_t offset) const;
-    // Stores into the first word of the target.
+    // Has the GPU store the value into the first word of the target.
     void AddStoreDataImm(
         CCommandBuffer& commands, const MediaOsResource& target, uint32_t value) const;
     void AddLoadRegisterImm(CCommandBuffer& commands, uint32_t reg, uint32_t value) const;
-    // Gives the flush or the store at `offsetInBatch` the target's address.
+    // Puts the target's address into a command that a second-level batch has at `offsetInBatch`: a
+    // flush or a store.
     void AddPrivateStateCommand(CCommandBuffer& commands, const CBatchBuffer& batch,
         uint32_t offsetInBatch, const MediaOsResource& target, uint32_t offset,
         bool isForFlush) const;
@@ -207,7 +209,7 @@ public:
 
     // ---- What else differs by generation
 
-    // Not 0 when the deinterlacer may walk over the surface by itself.
+    // The mode in which the deinterlacer walks over the surface by itself; 0 when it may not.
     uint32_t GetVdiMode(
         const SMediaSurface& surface, bool needsEightRows, bool needsFourRows) const;
     bool HasStatusSlot() const;

@@ -177,7 +177,7 @@ void MediaHwInterface::EmitMediaObjectWalker(
     else
         walker.Set(walker.kFourSlices, device.IsSet(FourSlices));
     std::ranges::copy(loops, walker.words + walker.kFirstLoopWord);
-    // The word behind the walker runs as an idle command.
+    // The walker command is followed by one more word, which the GPU runs as an idle command.
     commands.Write(walker, loops[6] & 0xFFFF);
 }
 

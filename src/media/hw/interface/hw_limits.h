@@ -13,8 +13,8 @@ struct SMediaLimits {
     uint32_t scalerSamplers = 16;
     uint32_t bindingTableEntries = 255;
     uint32_t threads = 0;
-    uint32_t payloadBytes = 512; // of one thread
-    // The sizes of the URB are in registers.
+    uint32_t payloadBytes = 512; // the most data that one thread can be sent
+    // The size of the URB, of its entries and of the constants' space in it, in registers.
     uint32_t urbSize = 0;
     uint32_t urbEntries = 0;
     uint32_t urbEntrySize = 0;

@@ -16,13 +16,13 @@ struct SDndiSampler {
     SDndiParameters parameters{};
     bool walksBlocks = false;
     uint32_t walkedColumns = 0;
-    // The bits above the history's step, on generation 7.
+    // Generation 7: the bits of the sampler state that lie above the step of the motion history.
     uint32_t historyOptions = 0;
 };
 
-// The tables of the motion searches.
+// The search path and the costs by which the sampler searches for motion.
 struct SSearchSampler {
-    std::array<uint8_t, 112> path{}; // four bits each
+    std::array<uint8_t, 112> path{}; // the steps of the path, four bits each
     uint8_t modeCosts[4][10] = {};
     uint8_t vectorCosts[4][8] = {};
 };

@@ -23,12 +23,12 @@ struct SMediaSurface : MediaOsSurface {
 // The D3DDDI_RESOURCEFLAGS of a surface that a stage renders into.
 inline constexpr uint32_t kVideoTargetFlags = 0x00802000;
 
-// Where the planes end. Padded means where the surface ends, or its source rectangle when only the
-// padding to a multiple of 16 lies between the two.
+// Where the planes of a surface end for the kernel. Padded: at the end of the surface, or at that
+// of its source rectangle when only padding to a multiple of 16 lies between the two.
 enum class ESurfaceExtent { Source, Destination, Whole, Padded };
 
 struct SSurfaceRequest {
-    // A format without a media form gets the plain one.
+    // Asks for a surface state in the media form. A format that has none gets a plain state.
     bool isMediaForm = false;
     bool isWritten = false;
     bool isField = false;
@@ -40,7 +40,8 @@ struct SSurfaceRequest {
     // reduce a layer strongly read them one by one.
     bool keepsChromaPlane = false;
     bool roundsWidthTo16 = false;
-    // X8R8G8B8 stays without alpha although it is written.
+    // A written X8R8G8B8 surface is described without alpha, where it would otherwise get the
+    // format with alpha.
     bool ignoresAlpha = false;
     ESurfaceExtent extent = ESurfaceExtent::Source;
     EChromaSiting siting = EChromaSiting::Frame;
@@ -71,11 +72,11 @@ struct SSurfaceSize {
 };
 
 SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceExtent extent);
-// The size of so many rows of 32-bit pixels, each in whole registers.
+// The bytes that so many rows of 32-bit pixels take, each row padded to whole registers.
 constexpr uint64_t MediaHw_GetAlignedRowBytes(const MediaOsSurface& surface, uint32_t rows) {
     return rows * ((uint64_t{surface.width} * 4 + 31) / 32 * 32);
 }
-// The siting for a layer of this frame kind, 0 to 6.
+// How chroma is sited in a layer of this frame kind, 0 to 6.
 EChromaSiting MediaHw_GetSamplingMode(bool isScaledByFields, uint32_t frameKind);
 uint32_t GetMemoryControlBits(uint32_t generation, uint32_t code);
 // Answers no planes for a format that has none, for a paletted one without its palette, and for a

@@ -14,7 +14,7 @@ namespace Media {
 struct MediaKernelLinkEntry {
     static constexpr uint32_t kExport = 1 << 0;
     static constexpr uint32_t kOffsetMask = 0x3FFFFC;
-    // The kernel that exports the symbol must follow this one.
+    // The kernel that exports the symbol must be placed behind the one that has this link.
     static constexpr uint32_t kDependency = 1 << 22;
 
     bool IsExport() const { return bits & kExport; }

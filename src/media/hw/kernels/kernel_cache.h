@@ -11,7 +11,7 @@
 
 namespace Media {
 
-// Each byte is widened with its sign before it is mixed in.
+// The FNV-1a hash of the bytes, but each byte is widened with its sign before it is mixed in.
 uint32_t MediaHw_Fnv1aHash(std::span<const std::byte> bytes);
 
 struct MediaKernelEntry : SMediaKernel {

@@ -11,7 +11,7 @@
 
 namespace Media {
 
-// Other numbers stand for further sources.
+// What a layer is to the kernel. Further sub-streams and references have numbers without a name.
 enum class EKernelLayerKind : int32_t {
     None = -1,
     Background,
@@ -24,7 +24,7 @@ enum class EKernelLayerKind : int32_t {
 enum class EKernelSampling : int32_t {
     Unset = -2,
     Bilinear = 2,
-    Reducing, // to a third or less
+    Reducing, // the layer is shrunk to a third of its size or less
     FieldsBilinear,
     FieldsReducing,
     Adaptive,
@@ -46,7 +46,8 @@ enum class EKernelBlend : int32_t {
     FourBitAlpha,
 };
 
-// Palettes with their alpha in the pixel have four bits of it.
+// How a layer with alpha in each pixel is blended. The paletted formats AI44 and IA44 have four
+// bits of alpha.
 constexpr EKernelBlend GetPixelAlphaBlend(EMediaFormat format) {
     return format == EMediaFormat::AI44 || format == EMediaFormat::IA44 ? EKernelBlend::FourBitAlpha
                                                                         : EKernelBlend::PixelAlpha;
@@ -55,7 +56,7 @@ constexpr EKernelBlend GetPixelAlphaBlend(EMediaFormat format) {
 struct MediaKernelLayer {
     EKernelLayerKind kind = EKernelLayerKind::None;
     EMediaFormat format = EMediaFormat::None;
-    // None stands for the space in which the kernel blends, as for a palette.
+    // None: the layer is in whichever space the kernel blends, as a palette is converted into that.
     EColourSpace colourSpace = EColourSpace::None;
     EKernelSampling sampling = EKernelSampling::Unset;
     int16_t fillsColour = 0;

@@ -158,7 +158,8 @@ private:
         return true;
     }
 
-    // The patches of the last component; null where it has none and gets none.
+    // The patches of the component that was added last. Null where it has none, and none may be
+    // made or there is no room.
     MediaKernelPatchRecord* GetPatchRecord(bool makesOne) {
         if (recipe_.componentCount == 0)
             return nullptr;

@@ -22,11 +22,12 @@ inline constexpr int16_t kSetUp = 1;
 inline constexpr int16_t kFill = 2;
 inline constexpr int16_t kLumaKey = 3;
 inline constexpr int16_t kEnd = 4;
-// Loads and stores come in this order: RGB, packed YUV, two planes, three planes and all other
-// formats.
+// The first of the components that load a source, and of those that store the target. There is one
+// each for RGB, packed YUV, two planes, three planes and all other formats, in this order.
 inline constexpr int16_t kFirstLoad = 5;
 inline constexpr int16_t kFirstStore = 10;
-// To these the layer's EKernelSampling, from 2 to 6, and its EKernelBlend, from 1 to 5, are added.
+// Sampling and blending components: the layer's EKernelSampling, from 2 to 6, is added to kSample,
+// and its EKernelBlend, from 1 to 5, to kBlend.
 inline constexpr int16_t kSample = 13;
 inline constexpr int16_t kBlend = 19;
 // To these two the conversion's slot, from 0 to 9, is added.
@@ -34,7 +35,7 @@ inline constexpr int16_t kConvert = 25;
 // This component stands before the first conversion of a slot that the constants don't hold, and
 // its first 24 bytes are replaced by the coefficients.
 inline constexpr int16_t kSetCoefficients = 35;
-// Takes the place of the store for RGB where the target keeps its alpha.
+// Stores RGB, in place of the usual component, where the target keeps its alpha.
 inline constexpr int16_t kStoreWithAlpha = 45;
 } // namespace Component
 

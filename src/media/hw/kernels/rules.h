@@ -52,7 +52,7 @@ enum class ERuleOp : uint16_t {
     SetSecondSlot,
     SetSecondBlend,
     AddComponent,
-    MoveToLayer,        // -1 for the one before, else the next
+    MoveToLayer,        // to the layer before when the operand is -1, else to the next
     AttachCoefficients, // to the last component: 1 for those of the slot, 2 of the second slot
     SetCounter,
     Patch = 0x300, // the operand says how many SKernelPatch follow
@@ -66,7 +66,8 @@ struct MediaKernelRule {
     int16_t operand = 0;
 };
 
-// Copies bytes of what was attached to a component into its code.
+// Copies some bytes of the coefficients that are attached to a component into that component's
+// code.
 struct SKernelPatch {
     uint16_t destination = 0;
     uint8_t source = 0;
@@ -74,7 +75,7 @@ struct SKernelPatch {
 };
 static_assert(sizeof(MediaKernelRule) == 4 && sizeof(SKernelPatch) == 4);
 
-// Operands with a meaning of their own.
+// Operands of conditions and actions that have a meaning of their own.
 namespace RuleValue {
 inline constexpr int16_t kEndState = 23;
 inline constexpr int16_t kAny = 0;
@@ -110,7 +111,8 @@ public:
     std::span<const SIndexedRule> GetRules(uint32_t state) const;
 
 private:
-    // Rules stand in a run for each state. The states beyond the last share a run.
+    // The index keeps the rules of each state together, as a run. The states beyond the last share
+    // a run.
     static constexpr uint32_t kRunCount = RuleValue::kEndState + 2;
     // Each run has the rules of precedence 255 first, then those between, then those of 0.
     static constexpr uint32_t kRankCount = 3;

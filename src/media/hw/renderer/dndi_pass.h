@@ -17,7 +17,7 @@ public:
     using FillObject = void (*)(InlineData& data, uint32_t number);
 
     struct SObjects {
-        uint32_t width = 0; // of the frame
+        uint32_t width = 0; // the size of the frame
         uint32_t height = 0;
         uint32_t bytes = 0;
         FillObject fill = nullptr;

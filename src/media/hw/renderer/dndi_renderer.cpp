@@ -38,7 +38,8 @@ public:
     void ResetHistory() override { sequence_.Forget(); }
 
 private:
-    // What the result depends on besides the frame.
+    // The options on which the result depends. When they change, a frame that is shown again must
+    // be rendered anew.
     struct SOptions {
         bool operator==(const SOptions&) const = default;
 
@@ -83,7 +84,7 @@ private:
     uint32_t noiseLevel_ = 0;
 
     CDndiSequence sequence_;
-    SOptions options_; // of the last run
+    SOptions options_; // the options of the last run
     bool hasFilmStatistics_ = false;
 };
 

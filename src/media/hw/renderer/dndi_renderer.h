@@ -43,7 +43,7 @@ struct SDndiSettings {
     bool isAutomatic = false;
     float strength = 0;
     std::array<uint8_t, 6> saturations{}; // as EnhancementState takes them
-    uint32_t skinToneLevel = 0;           // 0 is the usual one
+    uint32_t skinToneLevel = 0;           // the level of skin-tone enhancement; 0 is the usual one
 };
 
 struct VpSampleSet {
@@ -58,7 +58,7 @@ struct VpSampleSet {
     SDndiSettings settings{};
     // Set for a blt with an array of streams: times are numbers, and media objects go into a batch.
     bool isStreamArray = false;
-    bool keepsMediaObjects = false; // the batch of the last frame serves
+    bool keepsMediaObjects = false; // the media objects of the last frame's batch are used again
 };
 
 class IDndiRenderer : public CMediaObject {

@@ -13,12 +13,13 @@ constexpr uint32_t kPeakThreshold = 44;
 constexpr uint32_t kMatchesToLock = 15;
 constexpr double kMotionPerBlock = 168.19769698537974;
 
-// In these two phases of the cadence a field repeats; in the others both fields move.
+// The cadence has five phases. In these two a field is repeated; in the others both fields move.
 constexpr uint32_t kPhaseCount = 5;
 constexpr uint32_t kFirstFieldRepeats = 1;
 constexpr uint32_t kSecondFieldRepeats = 3;
 
-// The codes for the kernel, by phase, for the two parities.
+// The codes that tell the kernel which fields to weave: a row for each phase, and in it one for
+// each field parity.
 constexpr uint32_t kWeaveCodes[kPhaseCount][2] = {{0x06061212, 0x06061212},
     {0x06121212, 0x12061212}, {0x06120612, 0x12061206}, {0x06060612, 0x06061206},
     {0x06061212, 0x06061212}};

@@ -23,12 +23,12 @@ struct SStandaloneSampler {
 
 struct SStandaloneBuffer {
     MediaOsResource resource;
-    D3DDDIFORMAT type = D3DDDIFMT_UNKNOWN; // one of the two of 32-bit RGB
+    D3DDDIFORMAT type = D3DDDIFMT_UNKNOWN; // one of the two formats of 32-bit RGB
     uint32_t width = 0;
     uint32_t rows = 0;
     uint32_t depth = 1;
     uint32_t pitch = 0;
-    int32_t entry = -1; // of the binding table
+    int32_t entry = -1; // its entry in the binding table
 };
 
 struct SStandaloneKernel {

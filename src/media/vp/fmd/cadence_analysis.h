@@ -110,7 +110,7 @@ private:
     uint32_t confidence_ = 0;
     bool isTracking_ = false;
     uint32_t lockCount_ = 0;
-    // Above 0 each of these two keeps the output at kVideo.
+    // While score_ or hold_ is above 0, the output stays kVideo.
     int32_t score_ = 0;
     uint32_t hold_ = 0;
     uint32_t retries_ = 0;
@@ -124,7 +124,7 @@ private:
     // counts.
     uint32_t repeatKind_ = 0;
     uint32_t repeatFrames_ = 0;
-    uint32_t loneRepeatFrames_ = 0; // the same count for a repeat that may not be trusted
+    uint32_t loneRepeatFrames_ = 0; // like repeatFrames_, for a repeat that may not be trusted
     CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
     uint32_t motions_ = ~0u; // a bit for each frame whose fields differ, the newest lowest

@@ -26,8 +26,8 @@ inline constexpr D3DDDI_DXVAHD_FILTER_RANGE_DATA kHdFilterRanges[] = {{-1000, 10
 
 bool IsHdProcessorGuid(const GUID& guid);
 
-// Neither `Set` stores anything of data that is too short. An unknown rate or GUID is stored, and
-// then refused.
+// The functions `Set` of the two states below store nothing of data that is too short. An unknown
+// output rate or GUID is stored, and then refused.
 
 struct SHdStreamState {
     HRESULT Set(DXVAHD_STREAM_STATE state, std::span<const uint8_t> data);

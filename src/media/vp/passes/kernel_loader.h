@@ -14,7 +14,7 @@ namespace Media {
 // Tells how a kernel is linked from pieces. The last kernel of the packed table is a row of these
 // records.
 struct VpKernelRecipe {
-    // Values that stand in place of a list of patches.
+    // Values of SPiece::patches that stand in place of a list of patches.
     static constexpr uint32_t kEndsBlock = 0; // the next piece begins a loop
     static constexpr uint32_t kNoPatches = 1;
 
@@ -38,9 +38,9 @@ static_assert(sizeof(VpKernelPatch) == 12);
 // Each piece ends with so many bytes that are no code, and so does a linked kernel.
 inline constexpr uint32_t kKernelTrailerSize = 128;
 
-// Without a jump, a patch sets some bits. With a jump, it gets a whole word: the distance back,
-// -(value + jump), times `unit`, which the GPU counts in. False for a field outside the code or
-// across two words.
+// Applies patches to a kernel's code. Without a jump, a patch sets some bits. With a jump, it gets
+// a whole word: the distance back, -(value + jump), times `unit`, which the GPU counts in. False
+// for a field outside the code or across two words.
 bool CodecHal_ApplyVpKernelPatches(
     std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump, uint32_t unit = 1);
 

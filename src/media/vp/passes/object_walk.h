@@ -32,7 +32,7 @@ static_assert(sizeof(SBlockObject) == 32);
 
 class CObjectWalk final : public IMediaObjects {
 public:
-    // Hardware that compensates the phase can also mask pixels.
+    // With `compensatesPhase` the hardware can also mask single pixels of a block.
     CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel, const SSampling& sampling,
         bool compensatesPhase);
 
@@ -66,7 +66,7 @@ private:
         SAxis columns;
         SAxis rows;
         uint32_t flags = 0;
-        // How many pixels the first block of a row is narrower.
+        // By how many pixels the first block of a row is narrower than the others.
         int32_t firstBlockPhase = 0;
         SNonLinearStretch stretch;
         float stretchScale = 0; // 0 where the step is even

@@ -54,12 +54,12 @@ constexpr SPlace<float> kInverseTemporalRange{0x1C};
 constexpr SPlace<uint16_t> kDetailStrength{0x18};
 constexpr SPlace<std::array<uint8_t, 3>> kDetailTuning{0x24};
 
-// For the motion-adaptive deinterlacer.
+// Constants of the motion-adaptive deinterlacer's kernel.
 constexpr SPlace<std::array<uint8_t, 8>> kMotionTuning{0x14};
 constexpr SPlace<uint8_t> kSecondFieldMark{0x1B};
 constexpr SPlace<std::array<uint8_t, 2>> kHistoryWeights{0x68};
 
-// For the fast deinterlacer.
+// Constants of the fast deinterlacer's kernel.
 constexpr SPlace<uint16_t> kLastBlockRow{0x00};
 constexpr SPlace<uint16_t> kLastBlockColumn{0x02};
 constexpr SPlace<std::array<uint8_t, 6>> kFieldMessages{0x44};
@@ -102,7 +102,8 @@ void WriteColours(VpKernelConstants& constants, const SPassStateInputs& inputs) 
 void WriteDenoise(VpKernelConstants& constants, const SPassStateInputs& inputs) {
     SDenoiseParameters noise = inputs.noise;
     const bool isFaint = noise.temporalDifference == 0;
-    // A difference of 0 is not for the kernel. Unlike the sampler, it has a switch for faint noise.
+    // The kernel can't work with a difference of 0. It gets the usual ones, and a switch for faint
+    // noise, which the sampler lacks.
     if (isFaint) {
         noise.lowTemporalDifference = SDenoiseParameters().lowTemporalDifference;
         noise.temporalDifference = SDenoiseParameters().temporalDifference;

@@ -33,14 +33,14 @@ enum : uint32_t {
     kAyuvBlend = 1u << 19,
     kProcAmp = 1u << 20,
     kToRgb = 1u << 21,
-    // The next six are the work of the enhancement unit.
+    // The next six flags are the work of the enhancement unit.
     kUnitToRgb = 1u << 22,
     kUnitProcAmp = 1u << 23,
     kDetectSkin = 1u << 24,
     kEnhanceSkin = 1u << 25,
     kAdaptiveContrast = 1u << 26,
     kColourControl = 1u << 27,
-    // The next four are added when a kernel is selected.
+    // The next four flags are added when a kernel is selected.
     kLastPass = 1u << 28,
     kPointSampling = 1u << 29,
     kPlanarToPlanar = 1u << 30,
@@ -74,8 +74,8 @@ struct VpPassRequest {
     EMediaFormat target = EMediaFormat::None;
     uint32_t flags = 0;
 
-    // The rest is what the selection of a kernel answers. It also changes the target and the flags
-    // to those of the kernel.
+    // The fields from here on are filled in when a kernel is selected. That also changes the target
+    // and the flags to those of the kernel.
     int32_t kernel = 0;
     EPassSize size = EPassSize::Source;
     uint32_t remainingFlags = 0;

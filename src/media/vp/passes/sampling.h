@@ -33,8 +33,8 @@ struct SSampling {
 // How many pixels the kernels write together.
 int32_t GetWriteGrouping(EMediaFormat target);
 
-// No rectangle may be empty. With `compensatesPhase` the first block begins with the group of
-// pixels that are written together.
+// Works out where the pass samples. None of its rectangles may be empty. With `compensatesPhase`
+// the first block begins with the group of pixels that are written together.
 SSampling VpComputeSampling(
     const VpPassParams& pass, const VpKernelEntry& kernel, bool compensatesPhase);
 

@@ -16,7 +16,7 @@ struct SPackagedRange {
 struct SPackagedFilter {
     uint32_t id;
     uint32_t chain;
-    uint32_t blockWidth; // width and height are in the low halves
+    uint32_t blockWidth; // like the height below, in the low half of its word
     uint32_t blockHeight;
     uint32_t unread;
     SPackagedRange name;

@@ -27,7 +27,7 @@ struct VpPluginArgSlot {
     enum class EAccess : uint32_t { Blocks, Sampled, Both, Unspecified };
 
     EKind kind = EKind::General;
-    uint32_t size = 0; // size and offset are in the data of a thread
+    uint32_t size = 0; // how much of a thread's data the argument takes
     uint32_t offset = 0;
     EAccess access = EAccess::Unspecified;
 

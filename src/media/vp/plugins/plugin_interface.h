@@ -78,7 +78,7 @@ struct DpiArg {
     uint32_t name;
     DpiType type;
     uint32_t size;
-    uint32_t index; // of the kernel's argument, from 1
+    uint32_t index; // which argument of the kernel, counted from 1
     union {
         const void* buffer;
         uint32_t value;
@@ -137,10 +137,10 @@ struct DpiFrameInfo {
 static_assert(sizeof(DpiFrameInfo) == 24);
 
 struct DpiFilterOrder {
-    uint32_t stage; // the chain, from 1
+    uint32_t stage; // the number of the chain, counted from 1
     uint32_t filterCount;
     const uint32_t* ids;
-    uint32_t* positions; // from 1; 0 for a filter that doesn't run
+    uint32_t* positions; // each filter's place in the order, from 1; 0 when it doesn't run
 };
 static_assert(sizeof(DpiFilterOrder) == 24);
 

@@ -15,7 +15,7 @@ class CMediaDevice;
 struct CPluginStatus : DpiStatus {
     explicit CPluginStatus(DpiStage which) : DpiStatus{which, DpiStatusCode::Success, {}} {}
 
-    // Both answer E_FAIL. Refuse sets the code InvalidValue.
+    // Fail and Refuse note the reason and answer E_FAIL. Refuse sets the code InvalidValue.
     [[gnu::format(printf, 3, 4)]] HRESULT Fail(DpiStatusCode why, const char* format, ...);
     [[gnu::format(printf, 2, 3)]] HRESULT Refuse(const char* format, ...);
 };
@@ -50,7 +50,7 @@ public:
         const char* pluginList, std::span<const uint8_t>& package, CPluginStatus& status);
 
     const SEntries& Call() const { return entries_; }
-    // Both do nothing where the plug-in has no function to listen with.
+    // Report and SetParameters do nothing where the plug-in has no function to listen with.
     void Report(DpiStatus status) const;
     void SetParameters(std::span<DpiArg> parameters) const;
 

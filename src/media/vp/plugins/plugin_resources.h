@@ -18,7 +18,8 @@ struct VpPluginResources {
     // To be called once.
     HRESULT Create(CMediaDevice& device, const DpiResourceNeeds& needs, uint32_t mostSamplers,
         CPluginStatus& status);
-    // Both make new surfaces like the source, unless the present ones are.
+    // UpdateIntermediateSurfaces and UpdateOutputSurface make new surfaces like the source, unless
+    // the present ones are like it already.
     HRESULT UpdateIntermediateSurfaces(CMediaDevice& device, const MediaOsSurface& source);
     HRESULT UpdateOutputSurface(CMediaDevice& device, const MediaOsSurface& source);
 

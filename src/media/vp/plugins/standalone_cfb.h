@@ -25,7 +25,7 @@ public:
         : buffer_(answer.message, answer.message ? answer.messageSize : 0) {}
 
     std::span<char> GetBuffer() const { return buffer_; }
-    // Both answer the status. Refuse answers InvalidValue.
+    // Tell and Refuse write the message and answer the status, which for Refuse is InvalidValue.
     [[gnu::format(printf, 3, 4)]] EStandaloneStatus Tell(
         EStandaloneStatus status, const char* format, ...) const;
     [[gnu::format(printf, 2, 3)]] EStandaloneStatus Refuse(const char* format, ...) const;

@@ -30,19 +30,20 @@ public:
     // False once a surface was bound that begins where no surface state can tell.
     bool IsSound() const { return isSound_; }
 
-    // These two bind the first plane, up to the end of the surface's rectangle. A source ends with
-    // whole samples of chroma.
+    // BindSource and BindTarget bind the first plane, up to the end of the surface's rectangle. A
+    // source ends with whole samples of chroma.
     void BindSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindTarget(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     // Binds the whole surface, whatever its rectangle.
     void BindBuffer(uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view);
-    // These two bind the one or two planes of chroma, from this entry on. A format without such
-    // planes gets none.
+    // BindSourceChroma and BindTargetChroma bind the one or two planes of chroma, from this entry
+    // on. A format without such planes gets none.
     void BindSourceChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindTargetChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
 
-    // These three bind a source in the media form, as the adaptive scaler and the deinterlacer read
-    // it: the first plane, the planes of chroma, and all planes in one state.
+    // BindAvsSource, BindAvsChroma and BindAvsPlanar bind a source in the media form, as the
+    // adaptive scaler and the deinterlacer read it: the first plane, the planes of chroma, and all
+    // planes in one state.
     void BindAvsSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindAvsChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
     void BindAvsPlanar(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);

@@ -45,7 +45,8 @@ struct SBltLayout {
     SFieldChoice field;
     bool isBt709 = false;
 
-    // As the application has given it, not clipped. Empty for video that has nothing to show.
+    // Where the application wants the video drawn, not clipped. Empty for video that has nothing to
+    // show.
     RECT videoDestination{};
     bool isVideoShown = false;
     // The one sub-stream that the video's own pass blends, and those that are drawn after it.

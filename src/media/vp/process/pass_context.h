@@ -48,8 +48,8 @@ struct VpPassContext {
     bool Has(EKernelGroup group) const { return engine.GetKernels().GetFirstRow(group); }
 
     bool IsAdvanced() const { return modes.used.deinterlaceMode == EDeinterlaceMode::Advanced; }
-    // Whether the adapter asks for a filter and the kernel file has it. Only older files have these
-    // four, but later adapters may ask for them all the same.
+    // Whether the adapter asks for a filter and the kernel file has it. Only older kernel files
+    // have the four filters below, but later adapters may ask for them all the same.
     bool DenoisesByKernel() const {
         return IsSet(EAdapterFlag::SmallFrameDenoise) && Has(EKernelGroup::Denoise);
     }

@@ -83,7 +83,7 @@ public:
     // Writes the header of a submission that is no pass.
     void BeginCommands(CCommandBuffer& commands) const;
 
-    // Sent with every pass, until the caller changes them.
+    // The palette that is sent with every pass, until the caller changes it.
     VpPalette palette{};
     bool isLargeVideo = false;
 
@@ -92,14 +92,15 @@ private:
 
     struct VpRenderSlot {
         COwnedSurface buffer;
-        // What the buffer holds. With kernel 0 nothing is known of it.
+        // The kernel and the state that the slot's buffer holds. With kernel 0 nothing is known of
+        // them.
         int32_t kernel = 0;
         VpSlotStateBuffer contents;
     };
 
     struct SKeptBatch {
         CBatchBuffer buffer;
-        // What the batch holds. With kernel 0 it holds nothing that can be used.
+        // The kernel whose media objects the batch holds; 0 when it holds nothing that can be used.
         int32_t kernel = 0;
         uint32_t objectSize = 0;
         uint32_t keySize = 0;

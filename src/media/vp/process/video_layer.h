@@ -55,12 +55,12 @@ private:
     VpFilmMode filmMode_;
 
     CLastFrame last_;
-    bool wasDeinterlaced_ = false; // the last frame, in the advanced mode
+    bool wasDeinterlaced_ = false; // whether the last frame was, in the advanced mode
     // The later field of the last frame, where that frame has just been run for its first field.
     // All deinterlacers but the motion-adaptive one have then made the later field's picture, too.
     std::optional<SFieldChoice> madeAhead_;
     SNoiseOptions noise_;
-    uint32_t denoisedOutput_ = 0; // which one has the last frame
+    uint32_t denoisedOutput_ = 0; // which of the two outputs has the last frame
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t fieldCount_ = 0;

@@ -52,8 +52,9 @@ void CCadenceTracker::Advance(bool isSameFrame, bool isFirstField) {
         EState next;
         int8_t points;
     };
-    // The columns are for the second and the first field of a new frame, then for those of the same
-    // frame.
+    // The tracker's next state and the points for it: a row for each state, and in it a column for
+    // each kind of blt. These are the second and the first field of a new frame, then those of the
+    // same frame.
     constexpr SStep kSteps[][4] = {
         {{kOneAfterSecond, 0}, {kOneAfterFirst, 0}, {kOneAfterSecond, 0}, {kOneAfterFirst, 0}},
         {{kOneAfterSecond, -2}, {kOneAfterFirst, -1}, {kOneAfterSecond, 2}, {kOneAfterFirst, 0}},

@@ -16,7 +16,7 @@ struct SMeasuredNoise {
     bool isSecondField = false;
 };
 
-// Answers a strength from 0 to 255.
+// Turns measured noise into a strength from 0 to 255.
 uint16_t GetNoiseStrength(uint32_t noise);
 // Sets the strengths, as the query's flags want them.
 void AnswerNoiseQuery(const SMeasuredNoise& measured, VpNoiseQuery& query);

@@ -18,7 +18,7 @@ public:
 
     virtual HRESULT Open(const DXVADDI_VIDEODESC& video) = 0;
     const VpSurfaceTable* GetSurfaceTable() const { return surfaces_.GetTable(); }
-    // Null where the processor has none.
+    // The processor's composition renderer; null where it has none.
     virtual CCompositionRenderer* GetCompositionRenderer() { return nullptr; }
     virtual bool TakesStandaloneRequests() const { return false; }
 

@@ -122,7 +122,7 @@ struct VpStreamFilters {
     uint16_t detailLevel;
     uint32_t unread[4];
     uint32_t control;
-    // The rest is there from the second version on.
+    // The fields from here on exist only from the second version of the record on.
     const void* extension;
     uint32_t extensionKind;
     uint32_t extensionSize;
@@ -134,7 +134,7 @@ struct VpNoiseQuery {
     static constexpr uint16_t kUnknown = 0xFFFF;
 
     uint32_t frame;
-    // The rest is the answer.
+    // The driver answers in the fields from here on.
     uint32_t flags;
     uint16_t lumaStrength;
     uint16_t chromaStrength;
