@@ -24,8 +24,8 @@ struct SComputeShaderInfo {
     uint32_t threadIdInGroupMask = 0;
     uint32_t threadIndexInGroupMask = 0;
 
-    // Set once, and only one of the two: the size of a group is part of the shader, or comes with
-    // each dispatch.
+    // Whether the size of a thread group is part of the shader, or comes with each dispatch. Only
+    // one of these two flags is ever set.
     bool hasThreadGroupSize = false;
     bool isThreadGroupSizeDeferred = false;
     std::array<uint32_t, 3> threadGroupSize{};
@@ -40,7 +40,8 @@ struct SComputeShaderInfo {
     CShaderDecl pointers;
     CShaderDecl extraSurfaces;
 
-    // Counts blocks of group memory among the registers below `end`.
+    // How many blocks of group memory, among the registers below `end`, get their place only with a
+    // dispatch.
     uint32_t CountBlocksPlacedAtDispatch(uint32_t end = kMemoryBlockCount) const;
 };
 
@@ -57,7 +58,8 @@ public:
     const SComputeShaderInfo& GetInfo() const;
     SComputeShaderInfo& GetInfo();
 
-    // Only the first call to either of these two has an effect.
+    // The size of a thread group is set once: after a call of either function, further calls of
+    // both have no effect.
     void SetThreadGroupSize(uint32_t x, uint32_t y, uint32_t z);
     void DeferThreadGroupSize(); // No caller reaches this.
 
@@ -67,7 +69,7 @@ public:
     void DeclareRawGroupMemory(uint32_t reg, uint32_t size, uint32_t alignment);
     // No caller reaches this.
     void DeclareStructuredGroupMemory(uint32_t reg, uint32_t stride, uint32_t count);
-    // The place of this memory comes with each dispatch.
+    // Declares group memory whose place is only known with each dispatch.
     void DeclareExternalGroupMemory(uint32_t reg, uint32_t alignment); // No caller reaches this.
     // No caller reaches this.
     void DeclareThreadMemory(uint32_t reg, uint32_t size, uint32_t alignment);

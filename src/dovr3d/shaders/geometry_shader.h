@@ -19,7 +19,7 @@ struct SGeometryShaderInfo {
     // How often the shader runs for each primitive; 0 if nobody has set it.
     uint32_t instanceCount = 0;
 
-    // Whether an index picks the vertex of an input.
+    // Whether the shader picks the vertex of an input by an index.
     bool hasRelativeInputIndexing = false;
 
     // ---- Known when the shader is finalised. No caller reaches this but for emitsInFlowControl.

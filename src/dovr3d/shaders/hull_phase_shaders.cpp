@@ -88,8 +88,9 @@ bool CPatchConstantShader::ValidateStageSourceRegister(
         reg, isIndexed);
 }
 
-// An early return would end the later instances too, and a subroutine that reads the instance's
-// number serves them all.
+// Whether one program can do the work of all instances, one after the other. It can't when the
+// phase may return early, as that would end the later instances too; nor when a subroutine reads
+// the instance's number, as there is one subroutine for them all.
 bool CPatchConstantShader::CanBeUnrolled() const {
     constexpr uint32_t kMostInstances = 4 * kPatchRegisterCount;
     return info_.instanceCount <= kMostInstances && !program_.returnsEarly &&

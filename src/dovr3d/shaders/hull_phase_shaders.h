@@ -25,7 +25,7 @@ public:
         uint32_t length = 0;
         bool callsSubroutines = false;
         bool endsWithReturn = false;
-        // There is a return besides the one at the end.
+        // Whether the program has a return besides the one at its end.
         bool returnsEarly = false;
     };
 
@@ -70,7 +70,8 @@ private:
 };
 
 struct SControlPointShaderInfo {
-    // Each of these factors is also the patch constant with the same number.
+    // The tessellation factors that the phase writes. Each is also the patch constant with the same
+    // number.
     CShaderOutputDecl tessellationFactorOutputs{kPatchRegisterCount};
     // The phase writes no control points: the kernel hands on those of its payload.
     bool copiesPayload = false;

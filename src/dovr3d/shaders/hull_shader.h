@@ -24,9 +24,11 @@ enum class ETessellationDomain : uint32_t { Quad, Triangle, Isoline };
 // What the shader tells the tessellator.
 struct STessellatorDeclaration {
     ETessellationDomain domain = ETessellationDomain::Quad;
-    // Counts integers, powers of two, odd and even fractions.
+    // How edges are divided: into integers, powers of two, odd or even fractions, numbered in this
+    // order.
     uint32_t partitioning = 0;
-    // Counts points, lines, and triangles of either winding.
+    // What the tessellator makes: points, lines, or triangles of either winding, numbered in this
+    // order.
     uint32_t outputTopology = 0;
 };
 
@@ -114,7 +116,7 @@ public:
     uint32_t BeginJoinPhase() { return BeginPatchConstantPhase(EHullPhase::Join); }
     EHullPhase GetCurrentPhase() const;
 
-    // ---- For the current phase. What that cannot have is dropped; without a phase everything is.
+    // ---- For the current phase, which drops what it can't have. Without a phase all is dropped.
 
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
     void DeclareInputRange(uint32_t first, uint32_t last) override;
@@ -144,8 +146,8 @@ public:
 
     // A control-point phase that hands on every control point as it is.
     uint32_t BuildPassThroughControlPointPhase();
-    // The same phase and constant tessellation factors, edges before insides, which are the patch's
-    // constants too.
+    // Makes a hull shader that hands on every control point as it is, and has constant tessellation
+    // factors: those of the edges, then those of the inside. They are also the patch's constants.
     uint32_t BuildDefaultHullShader(ETessellationDomain domain, std::span<const float> factors);
 
     // ---- For the compiler
@@ -168,8 +170,8 @@ private:
     uint32_t BeginPatchConstantPhase(EHullPhase kind);
     // Null unless the current phase is a fork or join phase.
     CPatchConstantShader* FindPatchConstantPhase();
-    // Both answer the current phase's list of what it reads, or null, and note that the phase reads
-    // it.
+    // Both functions note that the current phase reads control points, or patch constants, and
+    // answer its list of those. Null for a phase that can't read them.
     CShaderInputDecl* NoteControlPointRead();
     CShaderInputDecl* NotePatchConstantRead();
     uint32_t AppendToSubroutines(CShaderInstruction& instruction);

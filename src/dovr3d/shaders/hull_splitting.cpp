@@ -127,7 +127,8 @@ uint32_t CHullShader::Split() {
         return kInvalidRequest;
     uint32_t result = ProvideControlPointPhase();
     info.currentPhase = nullptr;
-    // Decided here, because the programs grow from now on.
+    // Whether a single thread does all the work is decided here, by the length of the programs:
+    // from now on they grow.
     info.isSingleInstance = IsSingleInstance();
     info.isSplit = true;
 

@@ -52,7 +52,7 @@ struct SPixelShaderInfo {
     EEarlyDepthMode earlyDepthMode = EEarlyDepthMode::Ordinary;
     struct SRenderTarget {
         uint32_t target;
-        uint32_t reg; // the output that feeds it
+        uint32_t reg; // the shader's output that is written to the target
     };
     std::array<SRenderTarget, kOutputCount> renderTargets{};
     uint32_t renderTargetCount = 0;
@@ -65,7 +65,7 @@ struct SPixelShaderInfo {
     bool usesCounters = false;
     bool writesMemory = false; // includes counters and atomics
 
-    // How many samples with texel offsets read each resource.
+    // Whether any sample has texel offsets, and how many such samples read each resource.
     bool usesTexelOffsets = false;
     std::array<uint32_t, SShaderData::kResourceCount> texelOffsetCounts{};
 

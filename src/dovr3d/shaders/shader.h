@@ -86,14 +86,14 @@ public:
     void DeclareWritableRawResource(uint32_t index, bool declarationFlag);
     // No caller reaches this.
     void DeclareWritableStructuredResource(uint32_t index, uint32_t stride, bool declarationFlag);
-    // Only the first declaration counts. The stride is a multiple of 4.
+    // Only the first trace buffer that is declared counts. The stride is a multiple of 4.
     void DeclareTraceBuffer(uint32_t index, uint32_t stride);
     // Declares one register of a hull shader's control points.
     void DeclareControlPointInput(uint32_t reg, EShaderUsage usage, uint32_t mask);
 
     // ---- Register files of single stages
 
-    // Whether an index picks the vertex of an input.
+    // Says whether the shader picks the vertex of an input by an index.
     virtual void SetRelativeInputIndexing(bool) {}
     virtual bool HasRelativeInputIndexing() const { return false; }
     // Memory that a thread group shares and memory of each thread. Null in stages without.
@@ -104,10 +104,10 @@ public:
     // ---- Instructions
 
     virtual uint32_t AppendInstruction(CShaderInstruction& instruction);
-    // For callers that hold encoded instructions.
+    // Appends instructions that the caller holds in their encoded form.
     uint32_t AppendTokens(std::span<const uint8_t> tokens); // No caller reaches this.
     bool IsEmpty() const { return data_->instructions->IsEmpty(); }
-    // Both functions know the instructions that the list's index holds.
+    // GetInstructionCount and GetInstruction only know the instructions that the list has indexed.
     uint32_t GetInstructionCount() const { return data_->instructions->GetInstructionCount(); }
     uint32_t GetInstruction(uint32_t number, CShaderInstruction& out) const {
         return data_->instructions->GetInstruction(number, out);

@@ -27,7 +27,8 @@ uint32_t SShaderData::FinalizeDeclarations() {
     }
     bodyCopies.Delete();
 
-    // Looked up only now, as a usage may have been replaced since it was declared.
+    // The outputs' usages are looked up only now, because they may have been replaced since the
+    // outputs were declared.
     writesClipOrCullDistances =
         std::ranges::any_of(outputs.GetDeclaredIndices(), [&](uint32_t reg) {
             return std::ranges::any_of(outputs.GetRecord(reg).usages, [](EShaderUsage usage) {

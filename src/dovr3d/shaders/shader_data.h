@@ -96,7 +96,8 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     // ---- What the declarations say
 
     bool isFinalized = false;
-    // Somebody declared an input or output that the stage doesn't have. Such a shader is invalid.
+    // Whether an input or output was declared that the stage doesn't have. The shader is invalid
+    // then.
     bool exceedsRegisterFiles = false;
     bool readsPrimitiveId = false;
     bool writesClipOrCullDistances = false;
@@ -115,7 +116,7 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     int32_t ifNesting = 0;
     int32_t loopNesting = 0;
     bool loadsRawMemory = false;
-    // Which files have registers that an index picks while the shader runs.
+    // Whether an index picks registers of these files while the shader runs.
     bool indexesTemporaries = false;
     bool indexesResources = false;
     bool indexesSamplers = false;
@@ -131,7 +132,8 @@ struct SShaderData : Ktl::CObject<CAllocator> {
 
     // ---- What others leave here
 
-    // Set by the compiler: kernels may end early once so many discards have killed all pixels.
+    // Set by the compiler: behind each of the first `discardCount` discards, the kernel ends early
+    // if all its pixels have been killed.
     bool hasEarlyDiscardHint = false;
     uint32_t discardCount = 0;
     bool forbidsPredication = false;

@@ -70,7 +70,8 @@ HRESULT Fifa11Layer9::CreatePixelShader(D3DDDIARG_CREATEPIXELSHADER* arguments, 
 // The handle of a deleted shader must not be bound later, nor be taken for a new shader at its
 // address.
 HRESULT Fifa11Layer9::DeletePixelShader(HANDLE shader) {
-    // The fixed functions take over from the shader in use, so the device must have that one.
+    // When the shader in use is deleted, the fixed-function pipeline takes its place. So the device
+    // must have the application's shader set, and not the layer's replacement.
     if (shader == applicationShader_)
         saved_.pfnSetPixelShader(device_, deviceShader_ = shader);
     for (HANDLE* kept : {&recognised_, &applicationShader_, &deviceShader_}) {

@@ -25,7 +25,7 @@ public:
     static constexpr uint32_t kUsualCount = 3;
     static constexpr uint32_t kLargestCount = 15;
 
-    // Each batch has room for an object of that size for every macroblock, and for its end.
+    // Each batch has room for its end and, for every macroblock, an object of `objectSize` bytes.
     bool Allocate(const SDecoderSetup& setup, uint32_t objectSize, uint32_t count = kUsualCount);
 
     uint32_t GetCount() const { return count_; }

@@ -30,7 +30,7 @@ public:
     static CRecordBuffer ToEnd(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description);
 
     bool IsValid() const { return bytes_.data(); }
-    // Null when the data is shorter.
+    // The buffer's data as a single record. Null when the data is shorter than the record.
     template <class Record>
     Record* GetRecord() const {
         return GetRecords<Record>().empty() ? nullptr : GetRecords<Record>().data();
@@ -63,14 +63,14 @@ struct SDataBuffer {
 };
 
 struct SCompressedBuffers {
-    // These are empty unless this call has brought them.
+    // These three buffers are empty unless the present call has brought them.
     CRecordBuffer macroblocks;
     CRecordBuffer slices;
     CRecordBuffer vectors;
     // The bitstream, or the residual differences.
     SDataBuffer data;
 
-    // The last ones that any call has brought.
+    // For each of these two kinds, the last buffer that any call has brought.
     SDataBuffer deblocking;
     SDataBuffer bitplanes;
 };

@@ -96,7 +96,7 @@ HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
 
 HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
     const CDefaultFloatEnvironment floats;
-    // Some pictures are complete only at the end of the frame.
+    // Some pictures are completed only now, at the end of the frame.
     const HRESULT result = ShowPicture(OnEndFrame());
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;
     secondRenderTarget_ = {};

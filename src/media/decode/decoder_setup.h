@@ -62,7 +62,7 @@ struct SDecoderSetup : SDecodeMode {
     bool hasVc1OddHeight;
     SBatchFlags batchFlags;
 
-    // These come from the registry.
+    // Settings from the registry.
     bool reportsStatus;
     bool usesCodecLayer;
     uint32_t avcPicIdRemapMode = 0;

@@ -23,7 +23,8 @@ struct SVc1History {
     bool isProgressive = false;
     // Whether the picture is a copy of its forward reference, and so has left no vectors.
     bool isSkipped = false;
-    // Two sets of three values for the top field and three for the bottom field.
+    // What those compensations did to the intensity, in two sets: each has three values for the top
+    // field and three for the bottom field.
     std::array<uint16_t, 12> compensationValues{};
 };
 
@@ -46,13 +47,15 @@ struct SMpegPicture : SPicture {
     MediaOsSurface forward;
     MediaOsSurface backward;
 
-    // For VC-1 alone.
+    // For VC-1 alone: the mode of the motion vectors.
     uint32_t vectorMode = 0;
-    // The range mapping's byte in the advanced profile; in the others 1 for range reduction.
+    // How the range of the samples is mapped: the application's byte in the advanced profile; in
+    // the others 1 for range reduction.
     uint32_t rangeMapping = 0;
     bool hasSecondOutput = false;
     MediaOsSurface secondOutput;
-    // These point into the parser. Some of them may be the same.
+    // What is remembered of this picture and of its references. The pointers lead into the parser,
+    // and some of them may be the same.
     SVc1History* history = nullptr;
     SVc1History* forwardHistory = nullptr;
     SVc1History* backwardHistory = nullptr;
@@ -65,9 +68,9 @@ public:
 
     explicit CPictureParser(const SDecoderSetup& setup) : setup_(setup) {}
 
-    // False, with nothing changed, for parameters that are refused: an index out of range, a
-    // picture that is empty or larger than the decoder or its surfaces, no target. `picture` holds
-    // what the last call has made.
+    // Reads the parameters of a picture; `picture` holds what the last call has made. False, with
+    // nothing changed, for parameters that are refused: an index out of range, a picture that is
+    // empty or larger than the decoder or its surfaces, no target.
     bool Parse(const DXVA_PictureParameters& parameters, const MediaOsSurface& target,
         const MediaOsSurface& secondTarget, SMpegPicture& picture);
     void Forget(const D3d::D3DRESOURCE& resource);

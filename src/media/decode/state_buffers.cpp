@@ -18,7 +18,8 @@ constexpr SKernelRow kVc1Kernels[] = {{30, -1, -1}, {30, -1, -1}, {31, 33, -1}, 
 constexpr SKernelRow kAvcKernels[] = {{7, 7, 7}, {8, 8, 8}, {10, 10, 10}, {9, 9, 9}};
 
 uint32_t CodecHal_GetKernelVariant(const SDecoderSetup& setup) {
-    // Variants by product code. Two products have an early stepping with kernels of its own.
+    // The variant of each codec's kernels, by the adapter's product code. Two products have an
+    // early stepping with kernels of its own.
     constexpr uint8_t kMpeg2[15] = {0, 0, 0, 0, 0, 1, 2, 0, 4, 4, 6};
     constexpr uint8_t kVc1[15] = {0, 0, 0, 0, 0, 0, 1, 0, 3, 3, 5, 7, 8, 9, 8};
     constexpr uint8_t kAvc[15] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2};
@@ -75,7 +76,7 @@ void WritePresets(const SDecoderSetup& setup, std::span<uint8_t> buffer) {
                                                        : kMpeg2State);
     at(CStateBuffers::kSamplers).Write(kSampler, kSampler, kSampler, kSampler);
     if (setup.standard == ECodecStandard::Mpeg2) {
-        // The first tables are for intra blocks, the second for the others.
+        // The first set of MPEG-2 tables is for intra blocks, the second for the other blocks.
         WriteMpeg2Tables(at(CStateBuffers::kConstants + 32));
         WriteMpeg2Tables(at(CStateBuffers::kConstants + 544));
     }

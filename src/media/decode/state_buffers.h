@@ -31,7 +31,8 @@ public:
     // surface states.
     static constexpr uint32_t kTailSize = 4096;
 
-    // False where the codec has no kernel, its table is missing or refused, or memory ran out.
+    // Makes the buffers, with the codec's kernels. False where the codec has no kernel, its table
+    // is missing or refused, or memory ran out.
     bool Create(const SDecoderSetup& setup);
 
     const COwnedSurface& operator[](uint32_t frameIndex) const { return buffers_[frameIndex]; }

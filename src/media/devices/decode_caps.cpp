@@ -49,7 +49,7 @@ struct SFormatList {
 
 SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
     if (guid == kJpegGuid) {
-        // Generation 6 has no layout for the other formats.
+        // On generation 6 the JPEG decoder can't write the other formats of later generations.
         if (adapter.GetGeneration() < Dovr3D::kGeneration7)
             return {{FourCc("IMC3"), FourCc("400P")}, 2};
         return {{FourCc("IMC3"), FourCc("422H"), FourCc("422V"), FourCc("411P"), FourCc("444P"),
@@ -98,7 +98,7 @@ UINT CountConfigurations(const SAdapterInfo& adapter, const GUID& guid) {
     return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, mode);
 }
 
-// 0 by 0 for a GUID that is no decoder's.
+// The largest picture that a decoder takes. 0 by 0 for a GUID that is no decoder's.
 SPictureSize GetLargestPictureOf(const SAdapterInfo& adapter, const GUID& guid) {
     if (!IsKnown(guid))
         return {};

@@ -14,7 +14,8 @@ namespace Media {
 
 namespace {
 
-// The runtime's client asks for the handle that the driver gave; the function before it is refused.
+// Functions that the runtime's client calls. It asks for the handle that the driver gave the
+// decoder; the function with the number before that is refused.
 constexpr UINT kRefusedFunction = 1828;
 constexpr UINT kGetHandleFunction = 1829;
 

@@ -18,7 +18,7 @@ constexpr uint32_t kLumaKeyCap = 0x4;
 constexpr uint32_t kDeinterlaceCaps = 0x7; // blend, bob and adaptive
 constexpr uint32_t kFrameRateConversionCap = 0x20;
 
-// Of these two lists, the last entry is offered only by some adapters.
+// Of the output formats and of the processors, the last entry is offered only by some adapters.
 constexpr D3DDDIFORMAT kOutputFormats[] = {D3DDDIFMT_X8R8G8B8, D3DDDIFMT_A8R8G8B8, FourCc("YUY2")};
 constexpr D3DDDI_DXVAHD_VPCAPS kProcessors[] = {{kVideoProcessorGuid, 1, 1, kDeinterlaceCaps, 0, 0},
     {kFrameRateProcessorGuid, 0, 3, kFrameRateConversionCap, 0, std::size(kHdCustomRates)}};

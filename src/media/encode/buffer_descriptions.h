@@ -7,7 +7,7 @@
 
 namespace Media {
 
-// Both take the application's output block.
+// Both functions write their answer into the application's output block.
 HRESULT GetEncodeBufferCount(const SEncoderSetup& setup, std::span<uint8_t> output);
 HRESULT GetEncodeBufferDescriptions(const SEncoderSetup& setup, std::span<uint8_t> output);
 

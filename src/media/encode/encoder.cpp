@@ -205,8 +205,8 @@ HRESULT CEncoder::Search(const SEncodePicture& picture) {
 }
 
 HRESULT CEncoder::Pack(const SEncodePicture& picture) {
-    // Within one request, signals before its own are those of requests that failed, so all are
-    // waited for.
+    // A request that has itself searched waits for all signals of searches: any before its own are
+    // left from requests that failed.
     HRESULT result = context_.turns.WaitForSearched(picture.IsSearched());
     if (result >= 0)
         result = packer_.Pack(*codec_, picture);
@@ -237,7 +237,8 @@ HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {
     context_.BeginBatch(commands, EEncodeStage::Macroblocks, picture.type);
     const uint32_t buffer = commands.AddResource(context_.status.GetBuffer(), true);
     if (context_.setup.caps.IsVorn7_5()) {
-        // Generation 6's flag in that word is a bit of the address here, so it is not kept.
+        // Generation 6 has a flag in the word of the address. Here that bit belongs to the address,
+        // so the flag is left out.
         commands.AddPatchLocation(buffer, offset, commands.GetOffset() + 4 * kAddressWord, patchId);
     } else {
         AddressPair address;

@@ -73,7 +73,7 @@ enum class EEncodeBuffer : uint32_t {
 inline constexpr uint32_t kEncodeMatricesSize = 524;
 inline constexpr uint32_t kControlTableSize = 128;
 inline constexpr uint32_t kMostControlTables = 8;
-// Sizes for each macroblock.
+// The bytes that a caller who steers the search gives, and gets back, for each macroblock.
 inline constexpr uint32_t kControlInputSize = 96;
 inline constexpr uint32_t kControlOutputSize = 48;
 

@@ -8,12 +8,13 @@ namespace {
 
 constexpr uint32_t kPictureBytes = 512;
 constexpr uint32_t kExtraPictureBytes = 1288;
-// What a slice takes: the direct mode, two lists with their weights, the slice, its data and a
-// flush.
+// The bytes of a slice's commands: the direct mode, two reference lists with their weights, the
+// slice, its data and a flush.
 constexpr uint32_t kSliceBytes = 1544;
 constexpr uint32_t kSlicePatches = AvcDirectMode::kAddresses.count;
 
-// A bit for each position of the list whose picture has the order count of the current one.
+// Finds the references that belong to the same moment as the current picture, as they have its
+// order count. Answers a bit for each position in the picture's list of references.
 uint32_t FindSameInstant(const SAvcPicture& picture, const AvcDirectMode& direct) {
     uint32_t positions = 0;
     for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {

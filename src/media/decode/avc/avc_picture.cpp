@@ -178,7 +178,8 @@ void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
 
     const bool isBottom = picture_.IsBottomField();
     current.vectorSlots[isBottom] = picture_.vectorSlot;
-    // A field may stay without its partner, and must not release another picture's slot for that.
+    // The first field's slot is entered for the second field, too. If that never comes, the entry
+    // would else still name a slot that another picture has by now, and release it.
     if (!listsTellAll && !picture_.isSecondField)
         current.vectorSlots[!isBottom] = picture_.vectorSlot;
     if (!picture_.IsField())

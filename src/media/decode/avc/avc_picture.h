@@ -47,7 +47,7 @@ struct SAvcPicture : SPicture {
 // The lists are in raster order, and flat until the application sends some.
 struct SAvcScalingLists {
     SAvcScalingLists();
-    // False when there are none.
+    // False when the application has sent no lists.
     bool Load(const DXVA_Qmatrix_H264* lists);
 
     uint8_t lists4x4[6][16];

@@ -140,7 +140,8 @@ std::optional<int8_t> CAvcSlices::ReplaceWeight128(const SAvcPicture& picture) c
     });
     if (!occurs[2 * kLimit])
         return std::nullopt;
-    // Takes the smallest positive value, else the negative one nearest to 0.
+    // Looks for a weight that no slice uses, to put it in the place of 128: the smallest positive
+    // one, else the negative one nearest to 0.
     int32_t substitute = 1;
     while (substitute >= -kLimit && occurs[substitute + kLimit])
         substitute = substitute == kLimit - 1 ? -1 : substitute + (substitute > 0 ? 1 : -1);

@@ -31,7 +31,7 @@ bool NeedsLeadingAvcSlice(const SDecoderSetup& setup, const SAvcPicture& picture
 struct SAvcSlice {
     DXVA_Slice_H264_Long* record; // null for a short slice
     uint32_t location;            // where its start code lies
-    // For a long slice: from there to the byte in which its macroblocks begin.
+    // For a long slice: the bytes from its start code to the byte in which its macroblocks begin.
     uint32_t headerSize;
     uint32_t size; // what follows the header
 };
@@ -42,8 +42,9 @@ public:
         return slices_.Allocate(setup.GetMaxMacroblocks());
     }
 
-    // False for more slices than macroblocks. In the application's long records NumMbsForSlice
-    // becomes the first macroblock of the next good slice, 0 after the last.
+    // Reads the slices of a call. False when there are more slices than macroblocks. In the
+    // application's long records NumMbsForSlice becomes the first macroblock of the next good
+    // slice, 0 after the last.
     bool Read(
         const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
     std::span<const SAvcSlice> GetGoodSlices() const { return {slices_.data(), count_}; }

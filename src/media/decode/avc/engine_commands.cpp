@@ -193,7 +193,8 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
         direct.Set(direct.OrderCount(kTop), counts[0]);
     direct.Set(
         direct.OrderCount(kBottom), counts[picture_.structure != EPictureStructure::TopField]);
-    // The wide form has one address for both fields: that of the first.
+    // The wide form of the command has one address for the vectors of both fields: that of the
+    // first.
     if (!picture_.IsBottomField() || commands_.GetDialect().usesWideForms)
         direct[kTop] = slots[slot];
     direct[kBottom] = slots[slot];

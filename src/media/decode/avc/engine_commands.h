@@ -13,8 +13,8 @@ inline constexpr uint32_t kAvcSlotCount = kAvcVectorSlotCount + 1;
 
 // A slice with its place among the others.
 struct SAvcEngineSlice : SAvcSlice {
-    // These are for a long slice, and count pairs where the picture has them. The next macroblock
-    // is 0 behind the last slice.
+    // For a long slice, its first macroblock and that of the next slice, which is 0 behind the last
+    // slice. In a picture with macroblock pairs both numbers count pairs.
     uint32_t firstMacroblock = 0;
     uint32_t nextMacroblock = 0;
     const SAvcSlice* next = nullptr;
@@ -38,9 +38,9 @@ void ForEachEngineSlice(
 struct SAvcConventions {
     // Whether the frame store of a reference is its position in the picture's list.
     bool remapsPictureIds = false;
-    // Whether the mode is a public one. There slices name references by that position instead of
-    // their index, and their bit offsets leave emulation prevention bytes out, so the engine skips
-    // the header.
+    // Whether the mode is a public one. Its slices name a reference by the position in the
+    // picture's list and not by the picture's index. Their bit offsets leave emulation prevention
+    // bytes out, so the engine skips the slice's header by itself.
     bool isPublicMode = false;
     // Whether an entry of a slice's list that has no picture says so.
     bool marksMissingReferences = true;

@@ -31,7 +31,8 @@ class CAvcViews {
 public:
     explicit CAvcViews(bool remapsPictureIds = false) : remapsPictureIds_(remapsPictureIds) {}
 
-    // False for a buffer that is too short. Streams with fields have no views.
+    // Reads the application's record of the views. False for a buffer that is too short. Streams
+    // with fields have no views.
     bool Parse(const CRecordBuffer& buffer, bool hasFields);
     void Parse(const DXVA_PicParams_H264_MVC& parameters);
 

@@ -16,8 +16,8 @@ struct SBufferList {
     uint32_t count = 0;
 };
 
-// `buffers` are bits of DecodeBuffers. Without any there are three entries, all empty. A size with
-// a 0 stands for the largest.
+// Lists the buffers whose bits of DecodeBuffers are set in `buffers`. Without any bit the list has
+// three entries, all empty. A `size` with a 0 in it stands for `largest`.
 SBufferList CodecHal_GetCompressedBufferInfo(
     SPictureSize size, SPictureSize largest, uint32_t buffers);
 SBufferList GetJpegBufferInfo(SPictureSize size);

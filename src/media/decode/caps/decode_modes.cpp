@@ -108,8 +108,9 @@ SAllowedModes CodecHal_GetDecodeModes(const SAdapterInfo& adapter) {
         read("JPEG Decode Mode", 0)};
 }
 
-// How many of the AVC variant and the decoders of several views are counted. The count follows a
-// looser rule than the list: hiding both kinds hides neither, and nothing depends on short slices.
+// How many of the AVC variant and the decoders of several views go into the number of GUIDs that an
+// application is told. This number is not as exact as the list of GUIDs: when the registry hides
+// both kinds, both still count, and short slices play no part.
 uint32_t CountAvcExtensions(const SAdapterInfo& adapter, uint32_t avc) {
     const bool hidesVariant = avc & kHideVariant;
     const bool hidesViews = avc & kHideSeveralViews;

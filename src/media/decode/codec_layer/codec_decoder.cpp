@@ -4,8 +4,8 @@ namespace Media {
 
 namespace {
 
-// The bytes of the header, the status commands and what addresses of two words add. The sizes of
-// the pictures leave them out.
+// Bytes for the header, the status commands and the second words of long addresses. They are added
+// to the size of a picture's own commands.
 constexpr uint32_t kFrameBytes = 512;
 // How many patch entries a picture gets room for. It is enough for two pictures: slices name no
 // memory.
@@ -14,7 +14,8 @@ constexpr uint32_t kPatchCount = 128;
 } // namespace
 
 HRESULT CodecDecoder::Initialize() {
-    // The context is taken first, as it must outlast the layer's own share of it.
+    // The decoder takes the GPU context before the codec layer takes its share of it, as it must
+    // keep the context for longer.
     const bool isReady = UseGpuContext(kVideoSlot, kVideoEngine) >= 0 && hw_.Initialize() >= 0 &&
                          (!setup_.reportsStatus || (status_.Allocate(setup_.device) &&
                                                        reports_.Allocate(status_.kEntryCount)));
@@ -39,7 +40,8 @@ HRESULT CodecDecoder::FinishPicture(
         {statusId, 0, name, name, ECodecStatus::Unavailable, picture.GetMacroblockCount()});
     if (commands.Submit() < 0)
         return E_FAIL;
-    // The picture is on its way; should this tag be lost, the next one covers it.
+    // The picture has been submitted, so a tag that can't be is no failure: the next picture's tag
+    // tells of this one, too.
     status_.SubmitStatusTag(commands, hw_.GetBatchFlags());
     return S_OK;
 }

@@ -39,8 +39,8 @@ public:
     SBatchFlags GetBatchFlags() const { return batchFlags_; }
     CVideoCommands GetCommandBuffer() const { return {os_.GetDevice(), dialect_}; }
 
-    // Sizes in bytes. Where the size of a picture is 0, the room of one more slice is enough for
-    // it.
+    // The bytes that the commands of a picture take, and those of each slice. Where the size of a
+    // picture is 0, the room of one more slice is enough for it.
     uint32_t GetPictureCommandSize(ECodecMode mode) const;
     uint32_t GetSliceCommandSize(ECodecMode mode) const;
     uint32_t GetMaxThreads() const;

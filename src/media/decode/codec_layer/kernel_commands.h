@@ -13,11 +13,11 @@ namespace Media {
 V6HDL::ConfigureMediaFrontEnd DescribeMediaFrontEndState(const CodecHwInterface& hw,
     uint32_t urbEntryCount, uint32_t urbEntrySize, uint32_t constantSize);
 
-// Both write commands that wait. With a resource, they write the value to its start once all work
-// before is done.
+// WriteFlush and WritePipeControl write a command that waits for all work before it. With a
+// resource, it then writes the value to the resource's start.
 bool WriteFlush(
     CVideoCommands& commands, const MediaOsResource* resource, uint32_t value, bool invalidates);
-// For generation 6.
+// WritePipeControl is for generation 6.
 bool WritePipeControl(CVideoCommands& commands, const MediaOsResource* resource, uint64_t value);
 
 // Submits the commands behind a jump to `batch`, unless that is null.

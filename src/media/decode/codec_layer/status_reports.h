@@ -35,10 +35,11 @@ public:
 
     bool Allocate(CMediaDevice& device);
 
-    // Both write into the picture's batch, before and after its work.
+    // StartStatus writes into the picture's batch before the picture's work, and EndStatus behind
+    // it.
     void StartStatus(CVideoCommands& commands) const;
     void EndStatus(CVideoCommands& commands, const SCodecReport& report) const;
-    // To be called once that batch has been submitted.
+    // To be called once the picture's batch has been submitted.
     HRESULT SubmitStatusTag(CVideoCommands& commands, SBatchFlags flags);
 
     // Fills reports, the newest picture first, and answers how many. With none pending, the first

@@ -82,8 +82,9 @@ void DescribeTables(Vorn6Vc1Picture& state, const SCodecVc1Picture& picture, boo
     state.Set(state.kVectorTable, layer.vectorTable);
 }
 
-// Fills the compensations of the prediction command. A history has two sets of values for each
-// field: set 0 of the first picture that compensated it, set 1 of the second.
+// Fills in how the prediction command compensates the intensity of references. A picture's history
+// has two sets of values for each field: set 0 of the first picture that compensated it, set 1 of
+// the second.
 class CCompensations {
 public:
     using enum Vorn6Vc1Prediction::ECompensation;

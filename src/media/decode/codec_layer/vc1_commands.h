@@ -23,7 +23,9 @@ struct SCodecVc1Picture {
     bool hasVariableTransform = false;
     bool roundingControl = false;
     uint32_t predictionVectorMode = 0;
-    // In a field picture the high byte is the top field's, and the low one the bottom field's.
+    // Whether the picture compensates the intensity of its reference, and with which scale and
+    // shift. In a field picture their high byte is for the top field, and the low one for the
+    // bottom field.
     bool compensatesIntensity = false;
     uint16_t lumaScale = 0;
     uint16_t lumaShift = 0;

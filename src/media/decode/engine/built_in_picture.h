@@ -11,7 +11,7 @@ public:
     struct SRowStores {
         const MediaOsResource* deblocking;
         const MediaOsResource* mpc;
-        // For AVC alone.
+        // Two row stores that only AVC needs.
         const MediaOsResource* intra = nullptr;
         const MediaOsResource* mpr = nullptr;
     };

@@ -129,7 +129,8 @@ HRESULT CEngineDecoder::FinishPicture(CVideoCommands& commands, const SDecodeSta
 HRESULT CEngineDecoder::SubmitPicture(CVideoCommands& commands) {
     if (commands.Submit() < 0)
         return E_OUTOFMEMORY;
-    // The picture is on its way; should this fence be lost, the next one covers it.
+    // The picture has been submitted, so a fence that can't be is no failure: the next picture's
+    // fence tells of this one, too.
     statusRing_.SubmitFence(commands, setup_.batchFlags);
     return S_OK;
 }

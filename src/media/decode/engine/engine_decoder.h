@@ -36,7 +36,7 @@ protected:
     // are what the codec's own commands need: all that this class writes is allowed for.
     bool BeginPicture(
         CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches = 0);
-    // Does the same for a picture that has been tagged.
+    // Does the work of BeginPicture for a picture that has been tagged already.
     bool OpenPictureBatch(
         CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches);
     // Describes the pipe with the target, the data, the deblocking row store and all cache
@@ -45,8 +45,8 @@ protected:
         CVideoCommands& commands, const SPicture& picture, const SDataBuffer& data) const {
         return DescribePipe(commands, picture, data, picture.target);
     }
-    // As above, with another surface in the target's place. That surface's chroma begins at its
-    // height.
+    // Describes the pipe with `target` in the place of the picture's own target. Its chroma begins
+    // at the row that is the surface's height.
     SPipeCommands DescribePipe(CVideoCommands& commands, const SPicture& picture,
         const SDataBuffer& data, const MediaOsSurface& target) const;
     // Describes the buffers with the first row store and the cache settings.
@@ -57,8 +57,8 @@ protected:
 
     // Ends the status record and submits.
     HRESULT FinishPicture(CVideoCommands& commands, const SDecodeStatus& status);
-    // The middle of those steps, for a codec that has work between them: submits the batch, then
-    // the fence.
+    // Submits the batch, then the fence. For a codec that can't use FinishPicture, because it has
+    // work of its own between the steps.
     HRESULT SubmitPicture(CVideoCommands& commands);
 
     // Copies from the start of one buffer to the start of the other, between two flushes. Fails the
@@ -67,8 +67,8 @@ protected:
         const MediaOsResource& destination, uint32_t size);
     // Whether the surface is as high as an odd number of macroblocks.
     static bool HasOddHeight(const MediaOsSurface& surface) { return surface.height % 32 == 16; }
-    // Copies a frame of that height between surfaces of odd heights, in a batch of its own:
-    // `commands` holds nothing before and after.
+    // Copies a frame of `height` rows between surfaces of odd heights (see HasOddHeight), in a
+    // batch of its own: `commands` holds nothing before and after.
     bool CopyFieldSurface(CVideoCommands& commands, const MediaOsSurface& source,
         const MediaOsSurface& destination, uint32_t height);
 

@@ -28,11 +28,11 @@ class CStatusRing {
 public:
     bool Allocate(CMediaDevice& device);
 
-    // Both write into the picture's batch, before and after its work.
+    // WriteStart writes into the picture's batch before the picture's work, and WriteEnd behind it.
     void WriteStart(CVideoCommands& commands) const;
     void WriteEnd(CVideoCommands& commands, const SDecodeStatus& status) const;
-    // To be called once that batch has been submitted, with the writer of the context that finishes
-    // the picture.
+    // To be called once the picture's batch has been submitted, with the writer of the context that
+    // finishes the picture.
     HRESULT SubmitFence(CVideoCommands& commands, SBatchFlags flags);
 
     // Fills entries of 12 bytes, the newest picture first.

@@ -14,7 +14,7 @@ class CJpegPicture {
 public:
     static constexpr uint32_t kPlaneCount = 3;
 
-    // Answers nothing for parameters that are refused.
+    // Checks the application's parameters. Answers nothing when they are refused.
     static std::optional<CJpegPicture> From(const SJpegParameters& parameters);
 
     // The parameters, with the size rounded up to whole blocks.

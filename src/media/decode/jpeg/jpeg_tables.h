@@ -10,7 +10,8 @@ struct SJpegTables {
     static constexpr uint32_t kQuantisationCount = 4;
     static constexpr uint32_t kHuffmanCount = 2;
 
-    // Both stop with false at a bad record; the records before it stay loaded.
+    // LoadQuantTables and LoadHuffmanTables stop at a bad record and answer false. What the records
+    // before it have loaded stays.
     bool LoadQuantTables(std::span<const SJpegQuantisationRecord> records);
     bool LoadHuffmanTables(std::span<const SJpegHuffmanRecord> records);
 

@@ -156,7 +156,7 @@ CArgumentBinder::Index CArgumentBinder::BindSampler(uint32_t index) {
     return samplerCount_++;
 }
 
-// Two such states fill the descriptor's samplers.
+// The samplers of one descriptor have room for two such states.
 CArgumentBinder::Index CArgumentBinder::BindSampler8x8State(uint32_t index) {
     const Sampler8x8State* state = resources_.FindSampler8x8State(index);
     const uint32_t sampler = sampler8x8Count_ * sizeof *state / CStateHeap::kSamplerBytes;

@@ -55,7 +55,7 @@ struct SKernelDeviceCaps {
     uint32_t surfaces2D = 256;
     uint32_t surfaces3D = 64;
     uint32_t userSurfaces2D = 256;
-    // The next four are the hardware's own limits.
+    // The next four members are the hardware's own limits.
     uint32_t threadBytes = 0;
     uint32_t bindingTableEntries = 0;
     uint32_t samplersPerKernel = 0;
@@ -88,9 +88,9 @@ struct SUserSurfaceRequest {
 };
 static_assert(sizeof(SUserSurfaceRequest) == 40 && offsetof(SUserSurfaceRequest, index) == 32);
 
-// In memory that is locked, a slice may begin some rows behind the end of the one before. A client
-// is told only the rows' pitch and can't know where slices begin; what it reads and writes has no
-// such gaps.
+// Memory of a 3D surface that is locked may have unused rows between one slice and the next. A
+// client is told only the rows' pitch and can't know where slices begin; what it reads and writes
+// has no such gaps.
 struct SSurface3DRequest {
     uint32_t height;
     uint32_t width;
@@ -125,7 +125,7 @@ struct SAvsSamplerRequest {
     using Taps = int8_t[17][8];
 
     uint8_t unread[8];
-    uint16_t bypassesScaler; // this and the next one in bit 0
+    uint16_t bypassesScaler; // only bit 0 counts, here and in the next member
     uint16_t bypassesDetail;
     uint8_t unread12[2];
     uint8_t noiseEstimate;

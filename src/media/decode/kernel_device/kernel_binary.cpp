@@ -26,7 +26,8 @@ void Extend(uint32_t& end, uint32_t offset, uint32_t size) {
         end = offset + size;
 }
 
-// Lets the offset count from `start`. False unless what is written then lies within `size`.
+// Makes the argument's offset count from `start`. False unless the argument then lies within
+// `size`.
 bool Place(SKernelArgument& argument, uint32_t start, uint32_t size) {
     argument.offset -= start;
     return argument.offset < size &&

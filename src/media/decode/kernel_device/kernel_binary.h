@@ -13,8 +13,8 @@ namespace Media {
 
 enum class EKernelArgument : uint16_t {
     Value,
-    // All other kinds are indices into the device's tables, and the kernel gets an index of its
-    // own.
+    // An argument of any other kind names an entry of the device's tables. The kernel doesn't get
+    // that index, but one into its own binding table or samplers.
     Sampler,
     Surface2D, // by blocks
     Buffer,
@@ -23,7 +23,7 @@ enum class EKernelArgument : uint16_t {
     Sampler8x8State,
     UserSurface2D,
     Sampler8x8Surface,
-    Surface2DPair, // by blocks, then sampled
+    Surface2DPair, // twice: by blocks, then sampled
     Surface2DRaw,
     Unbound,
 };
@@ -83,7 +83,7 @@ struct SKernelBinary {
     static constexpr uint32_t kGroupWordCount = 6;
 
     bool Parse(std::span<const uint8_t> binary);
-    // One of these two must be called, once.
+    // One of the two layouts must be made after Parse, and only once.
     bool LayOutForThreads(uint32_t mostThreadBytes);
     bool LayOutForGroups();
 

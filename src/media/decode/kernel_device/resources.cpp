@@ -58,7 +58,8 @@ HRESULT Lock(Memory* memory, EKernelLockMode mode, void*& address) {
     return S_OK;
 }
 
-// Answers an empty lock unless the request has memory and fits.
+// Locks a buffer that a client reads or writes. The lock is empty when the buffer has no memory, or
+// the request doesn't fit into it.
 CResourceLock LockForCopy(
     const MediaOsSurface& buffer, const SBufferRequest& request, uint32_t flags) {
     if (!request.memory || request.size == 0 || request.size > buffer.width)

@@ -49,7 +49,7 @@ public:
     HRESULT CreateSampler8x8State(SSampler8x8Request& request);
     HRESULT DestroySampler8x8State(SSampler8x8Request& request);
 
-    // These answer a surface that is not live, or null, for an index that names nothing.
+    // For an index that names nothing, these functions answer null, or a surface that is not live.
     MediaOsSurface FindBuffer(uint32_t index) const;
     MediaOsSurface FindSurface2D(uint32_t index) const { return surfaces2D_.GetAt(index); }
     MediaOsSurface FindUserSurface2D(uint32_t index) const;
@@ -68,7 +68,7 @@ private:
     // How many entries the sampler takes: one of the scaler also takes some behind its own.
     uint32_t GetSamplerSpan(const SamplerParameters& sampler) const;
     HRESULT ReleaseSampler(uint32_t index);
-    // Null unless the surface has the request's sizes.
+    // The 3D surface that a request names. Null when the surface doesn't have the request's sizes.
     const COwnedSurface* MatchSurface3D(const SSurface3DRequest& request) const;
 
     CMediaDevice& device_;
@@ -76,7 +76,8 @@ private:
     std::array<SMemory, kKernelLimits.buffers> buffers_;
     std::array<SMemory, kKernelLimits.userSurfaces2D> userSurfaces_;
     std::array<SMemory, kKernelLimits.surfaces3D> surfaces3D_;
-    // An entry that is only kept free for a sampler before it holds the first alternative.
+    // A sampler that takes several entries stands in the first. The others are kept free for it,
+    // and hold the first alternative of SamplerParameters.
     std::array<std::optional<SamplerParameters>, kKernelLimits.samplers> samplers_;
     std::array<std::optional<Sampler8x8State>, kSampler8x8Count> sampler8x8States_;
     std::array<std::optional<AvsState>, kAvsStateCount> avsStates_;

@@ -28,7 +28,8 @@ public:
     CKernelTask(MediaHwInterface& hw, const CKernelResources& resources)
         : hw_(hw), resources_(resources) {}
 
-    // Both check and lay out the task, and tell the interface of its scoreboard and its groups.
+    // SetupTask and SetupGroupTask check and lay out the task, and tell the hardware interface of
+    // its scoreboard and its groups.
     bool SetupTask(const STaskRequest& request);
     bool SetupGroupTask(const SGroupTaskRequest& request);
     // Writes the kernels' states into the current media state, and sets the front end's parameters.

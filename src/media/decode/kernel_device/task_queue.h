@@ -30,7 +30,8 @@ private:
     };
 
     HRESULT Enqueue(uint32_t& taskId);
-    // Also sets the kernels up. Null on failure.
+    // Answers the batch with the task's media objects, and also sets its kernels up. Null on
+    // failure.
     CBatchBuffer* GetBatchBuffer();
     HRESULT SubmitTask(uint32_t slot, CBatchBuffer* batch);
     void WriteTimeStamp(CCommandBuffer& commands, uint32_t offset) const;

@@ -10,7 +10,7 @@ using namespace V6HDL::Vorn5;
 namespace {
 
 using SReferenceList = std::array<uint8_t, 32>;
-// For each entry and component the weight's offset, then the weight.
+// A reference list's weights: for each entry and each colour component the offset, then the weight.
 using SWeightTable = std::array<uint8_t, 32 * 3 * 2>;
 
 constexpr uint32_t kVectorLineSize = 64;
@@ -103,7 +103,7 @@ AvcSlice CAvcKernelDecoder::DescribeSlice(
     const DXVA_Slice_H264_Long& slice, uint32_t start, uint32_t size) const {
     const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
     const EAvcSliceType type = GetSliceType(slice);
-    // The number counts pairs of macroblocks where the picture has them.
+    // In a picture with macroblock pairs, first_mb_in_slice counts pairs.
     const uint32_t first = slice.first_mb_in_slice;
     AvcSlice object;
     object.Set(object.kSize, size);

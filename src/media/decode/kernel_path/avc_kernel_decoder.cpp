@@ -25,8 +25,8 @@ constexpr auto kPictureSurfaces = [] {
 constexpr uint32_t kDependencyTable = 5;
 constexpr uint32_t kDeblockingTable = 6;
 
-// Numbers of descriptors. The one behind kOrderDescriptor does the same for frames with macroblock
-// pairs.
+// Numbers of kernel descriptors. The one behind kOrderDescriptor does the same work for frames with
+// macroblock pairs.
 constexpr uint32_t kOrderDescriptor = 16;
 constexpr uint32_t kDeblockingDescriptor = 18;
 

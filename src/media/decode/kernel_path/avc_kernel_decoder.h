@@ -33,7 +33,7 @@ private:
     bool WriteMacroblocks(CAvcObjects& objects);
     bool Deblock(CVideoCommands& commands, const CSurfaceTable& surfaces) const;
 
-    // These are in avc_bitstream.cpp.
+    // The functions from here on are defined in avc_bitstream.cpp.
     bool RunBitstream(const SDataBuffer& bitstream, bool deblocks);
     V6HDL::Vorn5::AvcPicture DescribePicture(bool deblocks) const;
     V6HDL::Vorn5::AvcBuffers DescribeBuffers(CVideoCommands& commands) const;

@@ -20,7 +20,7 @@ constexpr uint32_t kLast16x16Type = 24;
 constexpr uint32_t kPcmType = 25;
 constexpr uint32_t kSwitchingType = 26;
 
-// Answers two bits for each partition.
+// The directions from which a macroblock is predicted: two bits for each partition.
 uint32_t GetDirections(const DXVA_MBctrl_H264& record) {
     const uint32_t type = record.MbType5Bits();
     if (type >= kQuarteredType)
@@ -80,7 +80,8 @@ bool CAvcObjects::AreValid(EDecodeLevel level) const {
            });
 }
 
-// Answers the frame store, and above it whether its bottom field is meant.
+// Answers the frame store of a partition's reference. Bit 7 tells whether the frame's bottom field
+// is meant.
 uint32_t CAvcObjects::ResolveReference(uint32_t address, uint32_t list, uint32_t partition) const {
     const DXVA_MBctrl_H264& record = records_[address];
     const bool isFieldInFrame = !picture_.IsField() && record.mb_field_decoding_flag();

@@ -37,7 +37,8 @@ private:
     const std::span<const DXVA_Slice_H264_Long> slices_;
     const SDataBuffer& data_;
     const bool hasScoreboard_;
-    // Both values hold until a macroblock changes them.
+    // The weighting and the descriptor of a macroblock. They hold for the next ones, too, until one
+    // of those changes them.
     uint32_t weighting_;
     uint32_t descriptor_ = 0;
 };

@@ -165,7 +165,8 @@ void CKernelDecoder::WritePrefetch(
     CCommandWriter& batch, uint32_t allocation, uint32_t offset, uint32_t size) const {
     constexpr uint32_t kUnit = Prefetch::kUnit;
     if (size && setup_.IsSet(PrefetchMediaData)) {
-        // Residuals are whole units, wherever they begin.
+        // For motion compensation the data is residuals, which fill whole units from wherever they
+        // begin. Other data is fetched from the start of the unit in which it begins.
         const uint32_t before =
             setup_.level == EDecodeLevel::MotionCompensation ? 0 : offset % kUnit;
         batch.Write(Prefetch(allocation, offset - before, (before + size + kUnit - 1) / kUnit));

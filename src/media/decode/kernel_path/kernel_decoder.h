@@ -60,11 +60,11 @@ protected:
     SPictureStart DescribeMpegPicture(
         const SMpegPicture& picture, CSurfaceTable& surfaces, const MediaOsResource& data) const;
     void WritePictureCommands(CVideoCommands& commands, const SPictureStart& start) const;
-    // Also chooses the media pipeline. `data` may be null.
+    // Chooses the media pipeline and writes its base addresses. `data` may be null.
     void WriteBases(CVideoCommands& commands, const MediaOsResource* data) const;
     static void WriteUrbPartition(CVideoCommands& commands, bool isForPass);
     void WriteConstants(CVideoCommands& commands, uint32_t offset, uint32_t size) const;
-    // Goes before an object, where the adapter wants it.
+    // Fetches an object's data into the cache ahead of the object, on adapters that want it.
     void WritePrefetch(
         V6HDL::CCommandWriter& batch, uint32_t allocation, uint32_t offset, uint32_t size) const;
     bool WriteBatchEnd(V6HDL::CCommandWriter& batch) const;
@@ -81,7 +81,7 @@ protected:
         slice.Set(slice.kLength, size / 4 - 2);
         commands.WriteBytes(&slice, size);
     }
-    // The kernels run after the engine.
+    // Submits the bitstream engine's batch, and lets the kernels wait for it.
     bool SubmitBitstream(CVideoCommands& commands) {
         return commands.Submit() >= 0 && HandOver(kVideoSlot, kernelSlot_);
     }

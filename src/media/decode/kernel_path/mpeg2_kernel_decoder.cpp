@@ -54,8 +54,8 @@ void CMpeg2KernelDecoder::ForgetSurface(const D3d::D3DRESOURCE& resource) {
 }
 
 CKernelDecoder::SDescriptors CMpeg2KernelDecoder::MakeDescriptors() const {
-    // There is one descriptor for intra macroblocks, three for forward ones and four for the
-    // others; frames come before fields.
+    // There is one kernel descriptor for intra macroblocks, three for forward ones and four for the
+    // others. The kernels for frame pictures come before those for field pictures.
     constexpr uint32_t kCount = 8;
     const bool isBitstream = setup_.level == EDecodeLevel::Bitstream;
     const uint32_t constants = isBitstream                                      ? 16

@@ -13,7 +13,7 @@ namespace Media {
 struct SBindingTable {
     uint32_t offsetInUnits = 0;
     std::span<const uint8_t> surfaces;
-    // Both have a bit for each entry.
+    // `present` and `used` have one bit for each entry of the table.
     uint64_t present = ~uint64_t{0};
     uint64_t used = ~uint64_t{0};
 };
@@ -37,7 +37,8 @@ public:
     void SetWords(uint32_t number, const MediaOsResource& buffer, uint32_t count);
 
     static void WriteTable(CCommandBuffer& commands, const SBindingTable& table);
-    // To be written behind their table. Puts their resources into the allocation list.
+    // Writes the states of `count` surfaces, and puts their resources into the allocation list. To
+    // be called after the table that names them has been written.
     void WriteStates(CCommandBuffer& commands, uint32_t first, uint32_t count = 1) const;
 
 private:

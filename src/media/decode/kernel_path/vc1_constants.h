@@ -37,7 +37,8 @@ struct SVc1Constants {
     std::array<uint8_t, 12> roundings = {31, 7, 31, 15, 3, 15, 3, 0, 3, 15, 3, 15};
     std::array<uint32_t, 8> filters = {0x08040201, 0xFC3512FD, 0xFF0909FF, 0xFD1235FC, 0x05060406,
         0x01030503, 0x05030503, 0x80402010};
-    // For the forward and the backward reference; all bits are set for a progressive one.
+    // The height of the forward and of the backward reference; all bits are set for a progressive
+    // one.
     std::array<uint16_t, 2> referenceHeights = {0xFFFF, 0xFFFF};
     SIntensityCompensation earlier;
     SIntensityCompensation backward;

@@ -46,14 +46,14 @@ private:
     void WriteMacroblocks(CBatchWriter& batch, const CVc1Macroblocks& macroblocks,
         const SDataBuffer& data, uint32_t dataAllocation) const;
 
-    // These are in vc1_bitstream.cpp.
+    // The next functions are defined in vc1_bitstream.cpp.
     bool RunBitstream(CVideoCommands& kernelCommands, const SCompressedBuffers& buffers);
     bool CopySkippedPicture(CVideoCommands& commands);
     V6HDL::Vorn5::Vc1Picture DescribePicture() const;
     V6HDL::Vorn5::Vc1Buffers DescribeBuffers(
         CVideoCommands& commands, const SDataBuffer& bitplanes) const;
 
-    // These are in vc1_passes.cpp.
+    // The next functions are for the passes behind the picture, in vc1_passes.cpp.
     bool ReadsDeblockingData() const {
         return picture_.IsPredicted() || picture_.IsAdvancedProfile();
     }
@@ -68,7 +68,8 @@ private:
     SVc1PictureLayer layer_;
     SVc1Constants constants_;
     CVc1Slices slices_;
-    // Before these stand the descriptors of the macroblocks, the last of which is the scoreboard's.
+    // The number of the first descriptor for deblocking. The descriptors before it are for
+    // macroblocks, and the last of those is the scoreboard's.
     uint32_t firstDeblockingDescriptor_ = 0;
 
     COwnedSurface coefficients_;
@@ -76,7 +77,7 @@ private:
     COwnedSurface rowStore_;
     std::array<COwnedSurface, 2> directVectors_; // by field
     COwnedSurface secondOutputObjects_;
-    std::array<uint32_t, 3> secondOutputShape_{}; // the shape that they were written for
+    std::array<uint32_t, 3> secondOutputShape_{}; // the shape that those objects were written for
 };
 
 } // namespace Media

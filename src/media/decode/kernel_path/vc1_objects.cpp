@@ -73,8 +73,8 @@ Object MakeObject(const SMpegPicture& picture, const CVc1Macroblocks& macroblock
     return object;
 }
 
-// Answers a bit for each edge between two luma blocks that are both smoothed, and above them one
-// for the chroma towards each neighbour.
+// Which edges are smoothed: a bit for each edge between two luma blocks that both take part, and
+// above those bits one for the chroma towards each neighbour.
 uint32_t GetOverlapEdges(uint32_t own, uint32_t above, uint32_t left, uint32_t right) {
     const auto edge = [&](uint32_t block, uint32_t other, uint32_t otherBlock) {
         return own >> (3 - block) & other >> (3 - otherBlock) & 1;

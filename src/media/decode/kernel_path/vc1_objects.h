@@ -17,8 +17,8 @@ struct SVc1KernelMotion {
 // The record's vectors as the kernels take them.
 SVc1KernelMotion AdjustVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctrl_P& record);
 
-// Neither object has its data or its position yet. Both functions make a record without any motion
-// a forward one.
+// Both functions make the object of one macroblock, still without its data and its position. A
+// macroblock that has no motion at all becomes a forward one.
 V6HDL::Vorn5::Vc1MoCompObject MakeVc1MoCompObject(
     const SMpegPicture& picture, const CVc1Macroblocks& macroblocks, uint32_t index);
 V6HDL::Vorn5::Vc1IdctObject MakeVc1IdctObject(const SMpegPicture& picture,

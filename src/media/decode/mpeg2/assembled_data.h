@@ -24,8 +24,8 @@ public:
     void Begin();
     SDataBuffer GetData() const { return {buffers_[index_], fill_}; }
     bool HasRoomFor(uint32_t size) const { return size <= capacity_ - fill_; }
-    // Both answer where the new data lies; nothing without room, and when the copy can't be
-    // submitted.
+    // Append and AppendFiller answer where the new data lies in the buffer. They answer nothing
+    // when there is no room, or the copy can't be submitted.
     std::optional<SDataRange> Append(const SDataBuffer& data);
     // Appends a slice of one grey macroblock, for a picture with that coding extension.
     std::optional<SMpeg2Slice> AppendFiller(uint32_t codingExtension);

@@ -29,7 +29,8 @@ void CMpeg2Objects::WriteSlices(
     for (const SMpeg2Slice& slice : slices) {
         SMpeg2Slice moved = slice;
         moved.start += data.start;
-        // Before the first slice there is no other to fill a gap with than itself.
+        // A gap is filled with the slice before it. A gap before the first slice is filled with
+        // that one.
         if (!lastSlice_.size)
             lastSlice_ = moved;
         FillWithSlices(batch, slice.address);

@@ -16,7 +16,7 @@ struct SMpeg2Matrices {
         values[1].fill(kMpeg2DefaultNonIntraValue);
     }
 
-    // False when there is no data.
+    // Loads the matrices that the application has sent. False when it has sent none.
     bool Load(const DXVA_QmatrixData* data) {
         for (uint32_t kind = 0; data && kind < kCount; ++kind) {
             for (uint32_t i = 0; data->bNewQmatrix[kind] && i < kZigZag8x8.size(); ++i)

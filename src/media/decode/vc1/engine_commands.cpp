@@ -12,7 +12,8 @@ namespace {
 
 template <class Command>
 void SetPictureLayer(Command& command, const SMpegPicture& picture, SVc1PictureLayer layer) {
-    // Only the advanced profile has fields, or varies the quantiser within an intra picture.
+    // Only in the advanced profile may the quantiser vary within an intra picture. In the others
+    // these settings are cleared.
     if (!picture.IsAdvancedProfile() && layer.IsIntraFrame()) {
         layer.alternateQuantiser = 0;
         layer.alternateQuantiserConfiguration = layer.alternateQuantiserEdges = 0;

@@ -129,7 +129,8 @@ void CVc1Objects::WriteSkipped(CCommandWriter& batch, const Vc1Macroblock& model
         object.Set(flag, model.Get(flag));
     for (const Field<> field : {object.kMotionType, object.kFieldSelects})
         object.Set(field, model.Get(field));
-    // Beside an intra macroblock, skipped ones are like the reference.
+    // The macroblocks skipped beside an intra macroblock have no motion: they are like the
+    // reference.
     if (const SMpegPicture& picture = sources_.picture;
         !picture.IsIntra() && model.Get(model.kIntra)) {
         constexpr uint32_t kAllFromBottom = 15;
@@ -164,8 +165,8 @@ void CVc1Objects::Write(CCommandWriter& batch) {
         Vc1Macroblock object = Describe(index);
         WriteSkipped(batch, object, record.wMBaddress);
         next_ = record.wMBaddress;
-        // Where the picture is scaled, the buffer was sized for the scaled picture, and goes on
-        // behind the last coefficients: then nobody tells the length of those.
+        // In a scaled picture nobody tells the length of the last macroblock's coefficients: the
+        // buffer was sized for the scaled picture, and goes on behind them.
         const bool isLengthUnknown = isLast && isScaled && !macroblocks.IsIntra(index) &&
                                      (bytes > kMostCoefficientBytes || bytes > 2 * largest);
         largest = std::max(largest, bytes);

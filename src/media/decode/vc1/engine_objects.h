@@ -32,8 +32,8 @@ public:
 private:
     V6HDL::Vc1Macroblock Describe(uint32_t index) const;
     void SetMotion(V6HDL::Vc1Macroblock& object, uint32_t index) const;
-    // The overlapping blocks of the macroblock whose address is so much lower. A skipped one may
-    // have no record.
+    // The overlapping blocks of the macroblock that lies `distance` addresses before this one. A
+    // skipped macroblock may have no record.
     uint32_t GetOverlappingBlocksBefore(uint32_t index, uint32_t distance) const;
     void SetOverlap(V6HDL::Vc1Macroblock& object, uint32_t index) const;
     void WriteNext(V6HDL::CCommandWriter& batch, V6HDL::Vc1Macroblock object);

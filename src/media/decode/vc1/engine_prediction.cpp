@@ -17,7 +17,7 @@ struct SIntensity {
     uint16_t shift = 0;
 };
 
-// One field of a history.
+// What a picture's history says of one of its fields: how its intensity has been compensated.
 class CFieldHistory {
 public:
     CFieldHistory(SVc1History& history, uint32_t field) : history_(history), field_(field) {}

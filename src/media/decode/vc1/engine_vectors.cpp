@@ -80,8 +80,8 @@ SVc1Motion PrepareVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctr
     } else if (picture.IsProgressive()) {
         motion.chroma = CodecHal_Vc1ChromaMv(record.wPatternCode >> 12, given);
     } else if (picture.IsField()) {
-        // The call changes the vectors that it gets. The luma's vectors go out as they came, as
-        // with one vector.
+        // CodecHal_Vc1FieldChromaMv changes the luma vectors in `given`. The engine gets them as
+        // they are in `motion`, unchanged.
         const SFieldChroma chroma = CodecHal_Vc1FieldChromaMv(
             motion.fieldSelects, picture.IsBottomField(), picture.HasFastChromaMotion(), given);
         motion.chroma = chroma.vector;

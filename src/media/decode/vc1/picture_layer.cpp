@@ -36,7 +36,8 @@ bool SVc1PictureLayer::Parse(const SVc1ExtensionRecord* record, const SMpegPictu
     rawBitplanes = bits(11, 6, 0);
     hasBitplanes = bits(11, 7, 7);
 
-    // Nothing refers to B and BI pictures. Of two fields either both are such, or neither.
+    // Nothing refers to B and BI pictures. Of the two fields of a frame, either both are of these
+    // types or neither is.
     const bool isReference =
         !picture.IsBidirectional() && (picture.IsField() ? pictureType < 4 : pictureType != 3);
     if (isReference) {

@@ -11,7 +11,7 @@ struct SVc1ExtensionRecord {
 
 // The picture layer holds until the next record comes.
 struct SVc1PictureLayer {
-    // False when there is no record.
+    // Reads the application's record of the picture layer. False when there is none.
     bool Parse(const SVc1ExtensionRecord* record, const SMpegPicture& picture);
 
     // Whether a frame is an I or BI picture.
@@ -50,7 +50,7 @@ struct SVc1PictureLayer {
     uint8_t chromaAcTable = 0;
     uint8_t lumaAcTable = 0;
     uint8_t macroblockModeTable = 0;
-    uint8_t transformType = 0;       // whether the frame has one, and above it which
+    uint8_t transformType = 0;       // bit 0: one for the whole frame; above it: which
     uint8_t vectorPatternTables = 0; // for two vectors, and above it for four
     uint8_t vectorTable = 0;
     uint8_t rawBitplanes = 0;

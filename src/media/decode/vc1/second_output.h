@@ -28,7 +28,7 @@ private:
     CStateBuffers states_;
     MediaBindingTableSet surfaces_;
     COwnedSurface objects_;
-    std::pair<uint32_t, uint32_t> objectsSize_{}; // the size that they were written for
+    std::pair<uint32_t, uint32_t> objectsSize_{}; // the picture size that objects_ was written for
 };
 
 } // namespace Media

@@ -16,13 +16,13 @@ namespace {
 // the jump to the macroblocks, or the copies of a skipped picture.
 constexpr uint32_t kPictureBytes = 320;
 
-// In bytes, each of which has the bits of two macroblocks.
+// The bytes of a row of a bit plane. Each byte has the bits of two macroblocks.
 uint32_t GetBitplanePitch(const SPicture& picture) {
     return (picture.widthInMbs + 1) / 2;
 }
 
-// An application that leaves the picture's header to the engine tells in this way that a picture is
-// skipped.
+// Whether the first slice says that the picture is skipped. Applications that leave the picture's
+// header to the engine tell it in this way.
 bool IsMarkedAsSkipped(const SCompressedBuffers& buffers) {
     constexpr uint16_t kNoMacroblocks = 0xFFFF;
     const auto slices = buffers.slices.GetRecords<DXVA_SliceInfo>();

@@ -52,8 +52,8 @@ private:
     CPictureParser parser_{setup_};
     SMpegPicture picture_;
     SVc1PictureLayer layer_;
-    // Empty until the picture's first call has made it. Later calls for the same picture send it
-    // again.
+    // The command that tells how references are read. Empty until the picture's first call has made
+    // it; later calls for the same picture send it again.
     std::optional<V6HDL::Vorn6Vc1Prediction> prediction_;
 
     CVc1Slices slices_;

@@ -13,7 +13,7 @@ public:
 
     CVc1Macroblocks(const SMpegPicture& picture, const CRecordBuffer& buffer);
 
-    // False when the application states more than the buffer holds.
+    // False when the application states more macroblocks than the buffer holds.
     bool IsValid() const { return count_ <= capacity_; }
     uint32_t GetCount() const { return count_; }
     DXVA_MBctrl_I& operator[](uint32_t index) const {

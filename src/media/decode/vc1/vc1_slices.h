@@ -22,7 +22,7 @@ public:
         return slices_.Allocate(setup.GetMaxHeightInMbs());
     }
 
-    // False for more slices than the decoder has rows.
+    // Reads the slices of a call. False when there are more slices than the decoder has rows.
     bool Read(const SPicture& picture, const SCompressedBuffers& buffers);
     std::span<const SVc1Slice> GetGoodSlices() const { return {slices_.data(), count_}; }
 

@@ -76,7 +76,7 @@ private:
                    WriteRecord(answer, uint32_t{2});
         case EKernelQuery::FirstAdapterWord:
         case EKernelQuery::SecondAdapterWord:
-            // Only the client knows what these two words mean.
+            // Two words of the adapter's information. Only the client knows what they mean.
             return std::memcpy(answer.data(),
                 device_.GetAdapterInfo().reserved216 +
                     (query == EKernelQuery::FirstAdapterWord ? 0 : 4),

@@ -28,7 +28,8 @@ class CKernelExecutionTable final : public CSingleFormatTable<FourCc("YUY2")> {
 public:
     const GUID& GetGuid() const override;
     bool IsSupported(CMediaDevice& device) const override;
-    // Unlike other sub-devices' queries, these two answer with a count in place of the size.
+    // Unlike those of other sub-devices, GetInputFormats and GetOutputFormats answer with a count
+    // in place of the size.
     HRESULT GetInputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const override;
     HRESULT GetOutputFormats(CMediaDevice& device, DXVADDI_PRIVATEDATA& block) const override;
     HRESULT GetCaps(CMediaDevice&, DXVADDI_PRIVATEDATA&) const override { return E_FAIL; }

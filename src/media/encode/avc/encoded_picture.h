@@ -49,8 +49,8 @@ struct SAvcEncodedPicture {
     // The caller's parameters with what the profile lacks taken out. The QP is 0 to 51, also with
     // each slice's delta.
     const SAvcPictureParameters* parameters = nullptr;
-    // There is at least one slice. The entries of a slice's lists beyond the counts may be
-    // anything.
+    // The picture's slices, of which there is at least one. The entries of a slice's lists beyond
+    // the counts may be anything.
     std::span<const SAvcSliceParameters> slices;
     // The references by position in the parameters' list.
     std::array<SAvcReference, SAvcPictureParameters::kReferenceCount> references;
@@ -63,19 +63,21 @@ struct SAvcEncodedPicture {
     uint32_t vectorSlot = 0;
     // Where the codes of this frame or field begin in the macroblock data.
     uint32_t codeOffset = 0;
-    // Where the vectors begin there: those of a frame or an upper field, and those of a lower
-    // field.
+    // Where the motion vectors begin in the macroblock data: those of a frame or an upper field,
+    // and those of a lower field.
     std::array<uint32_t, 2> vectorOffsets{};
 
     // The kernels' mode, 0 to 2, by the target usage; 0 under the caller's control.
     uint32_t kernelMode = 0;
-    // These two hold for the whole sequence: I pictures are scaled, too, but not searched.
+    // Whether pictures are scaled for the hierarchical motion search, and for its coarser step.
+    // That holds for the whole sequence: I pictures are scaled, too, but not searched.
     bool scalesForHme = false;
     bool scalesForSuperHme = false;
-    // Counts frames of B pictures from 1, and begins anew behind each frame of another type.
+    // Where a B picture stands in its run of B frames: 1 for the first after a frame of another
+    // type.
     uint32_t bPictureNumber = 0;
 
-    // These are only set where one request searches and packs.
+    // For rate control, and only set where one request both searches and packs.
     bool controlsRate = false;
     bool resetsRateControl = false;
     bool needsIntraPass = false;

@@ -15,7 +15,7 @@ struct SLevelLimits {
     uint32_t bufferedMacroblocks;
 };
 
-// High profile has 9 for level 1b.
+// The first entry is level 1b, which has the number 9 in High profile.
 constexpr SLevelLimits kLevels[] = {
     {9, 1485, 256, 32, 396},
     {10, 1485, 256, 32, 396},
@@ -33,7 +33,7 @@ constexpr SLevelLimits kLevels[] = {
     {51, 983040, 2048, 16, 184320},
     {52, 2073600, 2048, 16, 184320},
 };
-// For levels 1.3 and 2, and for numbers that are no level.
+// The limits of levels 1.3 and 2, which also hold for numbers that are no level.
 constexpr SLevelLimits kOtherLevels = {20, 11880, 512, 32, 2376};
 
 const SLevelLimits& FindLimits(uint32_t level) {

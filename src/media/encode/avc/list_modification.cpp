@@ -55,8 +55,8 @@ public:
         return MakeList(frames);
     }
 
-    // List 0 begins with the nearest picture before this one, list 1 with the nearest one behind
-    // it.
+    // The order of references in a B picture: list 0 begins with the nearest picture before this
+    // one, list 1 with the nearest one behind it.
     SList GetOfB(uint32_t list) const {
         SList order = GetByOrderCount(list == 1);
         if (list == 1 && order.count > 1 && std::ranges::equal(order, GetByOrderCount(false)))

@@ -30,8 +30,8 @@ bool FitToSequence(const SAvcSequenceParameters& sequence, SAvcPictureParameters
 // The height of each slice but the last, where there are to be `sliceCount` slices.
 std::optional<uint32_t> GetSliceRows(uint32_t pictureRows, uint32_t sliceCount);
 
-// To be called when the picture has its references. Leaves QP and counts as the header will tell
-// them.
+// Checks a slice, once the picture has its references. Leaves the QP and the counts of references
+// as the slice's header will tell them.
 bool SettleAvcSlice(const SAvcEncodedPicture& picture, SAvcSliceParameters& slice);
 
 } // namespace Media

@@ -74,7 +74,7 @@ struct SAvcSequenceParameters {
     uint32_t secondResetFlag : 1;
     uint32_t unreadResetFlags : 30;
     uint32_t maxFrameSize;
-    // These two are for ERateMethod::Average.
+    // Accuracy and convergence only count for ERateMethod::Average.
     uint16_t accuracy;
     uint16_t convergence;
 };

@@ -8,7 +8,7 @@ namespace Media {
 
 namespace {
 
-// Answers the flag, so that a caller can write what depends on it.
+// Writes a flag, and answers it, so that the caller can go on with what depends on it.
 bool PutFlag(CBitWriter& bits, bool flag) {
     bits.PutBit(flag);
     return flag;

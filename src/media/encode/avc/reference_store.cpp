@@ -62,7 +62,8 @@ SAvcReference CAvcReferenceStore::LookUp(
     return reference;
 }
 
-// Answers the place that the frame has already, or the first whose frame no decoder holds any more.
+// Finds a place for a frame: the one that it has already, or the first whose frame no decoder holds
+// any more.
 uint8_t CAvcReferenceStore::TakePlace(std::span<uint32_t> places, uint32_t serial) const {
     auto place = std::ranges::find(places, serial);
     if (place == places.end()) {

@@ -43,12 +43,13 @@ private:
         uint8_t packedFields = 0;
     };
 
-    // What a picture changes beside its frame.
+    // What a picture changes here beside the record of its own frame.
     struct SUse {
         CAvcHeldFrames held;
-        CAvcHeldFrames heldBefore;        // the latest reference frame
-        CAvcHeldFrames heldBeforePicture; // the same, or that frame's second field
-        // The frames' serials, by place.
+        CAvcHeldFrames heldBefore;        // before the latest reference frame
+        CAvcHeldFrames heldBeforePicture; // before that frame, or its second field
+        // Which frames have the engine's frame stores and the slots of direct vectors: their
+        // serials, by place.
         std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
         std::array<uint32_t, kVectorSlotCount> vectorSlots{};
         // The slots of the latest frames, which may not have been packed yet.

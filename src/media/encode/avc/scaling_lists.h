@@ -5,8 +5,8 @@
 
 namespace Media {
 
-// Both take the lists in zig-zag order, as the parameter set would carry them, and answer them in
-// raster order.
+// GetSequenceMatrices and GetPictureMatrices take the lists in zig-zag order, as a parameter set
+// would carry them, and answer matrices in raster order.
 SAvcMatrices GetSequenceMatrices(const SAvcSequenceParameters& sequence, const SAvcMatrices& lists);
 // `inherited` are the matrices of the sequence.
 SAvcMatrices GetPictureMatrices(const SAvcSequenceParameters& sequence,

@@ -124,7 +124,8 @@ void CAvcSliceCommands::Write(CPackingCommands& commands, const SAvcEncodedPictu
         InsertEndCodes(commands, *picture.parameters);
 }
 
-// In the other modes the end codes are the caller's affair.
+// Whether the encoder writes the codes that end a sequence or a stream. It does so only in the full
+// mode, and leaves them to the caller in the others.
 bool CAvcSliceCommands::InsertsEndCodes(const SAvcPictureParameters& picture) const {
     return context_.setup.mode == EEncodeMode::Full && (picture.endsSequence || picture.endsStream);
 }
@@ -134,7 +135,8 @@ WithAddresses<PackingDirectMode> CAvcSliceCommands::MakeDirectMode(
     const uint32_t slotSize = GetVectorSlotSize(context_.setup);
     const bool isField = picture.common->IsField();
     WithAddresses<PackingDirectMode> command;
-    // The wide form has only the first address, where each field's vectors take one half.
+    // The wide form of the command has only the first of the two addresses: each field's vectors
+    // take one half of the slot there.
     const auto set = [&](uint32_t topField, uint32_t slot, bool isOfFields,
                          const int32_t(&orderCounts)[2]) {
         const uint32_t bottomSlot = slot + isOfFields * CAvcReferenceStore::kVectorSlotCount;

@@ -108,7 +108,7 @@ public:
     // Answers the numbers of the blocks in that order; empty for a grid larger than the one it was
     // created for.
     std::span<const uint16_t> Sort(SBlockGrid grid, EBlockOrder order);
-    // Leaves out the end of the batch.
+    // Writes one media object for each block, but not the end of the batch.
     void WriteObjects(V6HDL::CCommandWriter& batch, const SObjectListShape& shape);
     bool Build(CObjectList& list, const SObjectListShape& shape) {
         return list.Build(shape, [&](V6HDL::CCommandWriter& batch) { WriteObjects(batch, shape); });

@@ -15,12 +15,12 @@ public:
 
     explicit CScaler(CKernelStage& stage) : stage_(stage) {}
 
-    // The size that the kernel reads to reduce the picture by `factor`.
+    // The size of the picture that the scaling kernel reads to reduce by `factor`.
     static SPictureView GetInputSize(const SEncodeGeometry& size, uint32_t factor);
     // An NV12 surface for a copy. False when memory ran out.
     bool CreateCopy(COwnedSurface& surface, uint32_t width, uint32_t height) const;
 
-    // A field picture has both its fields scaled.
+    // Runs the scaling kernel. For a field picture it scales both fields of the frame.
     HRESULT Submit(const SEncodePicture& picture, uint32_t factor, uint32_t kernel,
         const CSurfaceRecords& surfaces);
 

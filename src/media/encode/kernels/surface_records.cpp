@@ -162,7 +162,8 @@ void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
     const std::span<uint8_t> tail = commands.GetTail();
     if (tail.size() < kStatesOffset + kStateCount * kUnit)
         return commands.Fail();
-    // Once the bit for written surfaces is set, it stays for the entries that follow.
+    // The bit for written surfaces stays in the patch id: the entries behind a written surface have
+    // it, too.
     uint32_t patchId = 0;
     for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
         const SBoundPlane& plane = entries_[entry];

@@ -74,7 +74,7 @@ public:
         EPlaneKind kind = EPlaneKind::FirstChroma);
     // Binds both planes, for the motion search unit.
     void BindForSearch(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view);
-    // Binds a reduced picture, which has only luma, for the same unit.
+    // Binds a reduced picture, which has only luma, for the motion search unit.
     void BindReducedForSearch(
         uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, uint32_t offset);
 

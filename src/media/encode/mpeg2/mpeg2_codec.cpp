@@ -168,7 +168,7 @@ private:
     std::optional<SMpeg2Matrices> newMatrices_;
     bool hasSequenceJustCome_ = false;
 
-    // These are for the request at hand.
+    // What the request at hand has brought.
     std::optional<SMpeg2PictureParameters> picture_;
     CSliceGroups slices_;
     std::array<MediaOsSurface, 2> searchedReferences_;
@@ -241,7 +241,8 @@ bool CMpeg2Codec::CodecHal_Mpeg2PackPictureHeaders() {
         CodecHal_Mpeg2WriteGopHeader(bits, *picture_);
     CodecHal_Mpeg2WritePictureHeader(bits, *picture_);
     bits.Align();
-    // In that mode the first group has a zero byte in front, like the others.
+    // Where a request of its own packs the picture, the first group of slices has a zero byte in
+    // front, like the other groups.
     if (setup_.mode == EEncodeMode::SearchThenPack)
         bits.PutBits(0, 8);
     headers_ = bits.EndRun(0);
@@ -293,7 +294,8 @@ void CMpeg2Codec::CommitPicture(const SEncodePicture& picture) {
     if (!picture.IsSearched())
         return;
     kernels_.Commit(DescribeSearch(picture));
-    // Generation 6 takes no vectors from an I picture.
+    // Later pictures begin their search from the vectors of the last P or I picture, but on
+    // generation 6 not from those of an I picture.
     const bool isReadLater = picture.type == P || (picture.type == I && !setup_.caps.IsVorn6());
     if (picture.function != EEncodeFunction::SearchAndPack) {
         if (isReadLater)

@@ -12,7 +12,7 @@ namespace Media {
 struct SMpeg2SequenceParameters {
     uint16_t width;
     uint16_t height;
-    // Both are as they stand in profile_and_level_indication.
+    // Profile and level, as the stream's profile_and_level_indication has them.
     uint8_t profile;
     uint8_t level;
     uint8_t chromaFormat;

@@ -8,7 +8,7 @@
 
 namespace Media {
 
-// Generations 6 and 7 have the first two registers only.
+// The constants of an MPEG-2 kernel. On generations 6 and 7 they end with the second register.
 using SMpeg2SearchConstants = ConstantBlock<48>;
 
 struct SMpeg2SearchHistory {

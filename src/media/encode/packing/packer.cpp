@@ -24,8 +24,8 @@ CPacker::CPacker(CEncodeContext& context)
     : context_(context), setup_(context.setup), dialect_(context.device, setup_.caps),
       registers_(dialect_.isVorn6 ? kVorn6PackingRegisters : kPackingRegisters) {
     dialect_.marksWrittenPatches = false;
-    // The packer's buffers have the plain id. Only the narrow form of the direct vectors' command
-    // has the id that decoders use for buffers.
+    // Patch entries name the packer's buffers by the plain id. Only the narrow form of the direct
+    // vectors' command has the id that decoders use for buffers.
     auto& ids = dialect_.patchIds.video;
     dialect_.packedDirectVectorsPatchId = dialect_.usesWideForms ? ids.plain : ids.buffers;
     ids.buffers = ids.plain;

@@ -39,8 +39,8 @@ public:
     // Runs a second-level batch: a slice's macroblock data, or an image state.
     void Call(const MediaOsResource& batch, uint32_t offset);
 
-    // Both are for generation 7 and later. They take values in raster order: one matrix of 8 x 8,
-    // or three of 4 x 4.
+    // WriteMatrix and WriteForwardMatrix are for generation 7 and later. They take values in raster
+    // order: one matrix of 8 x 8, or three of 4 x 4.
     void WriteMatrix(uint32_t kind, std::span<const uint8_t> values);
     void WriteForwardMatrix(uint32_t kind, std::span<const uint8_t> values);
 

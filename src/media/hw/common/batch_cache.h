@@ -20,8 +20,8 @@ public:
     // there is room for more.
     void BeginFrame() { ++frame_; }
 
-    // Answers the batch with this key. `write` fills a new one with so many bytes. Null when that
-    // fails.
+    // Answers the batch with this key. If there is none, `write` fills a new one of `bytes` bytes.
+    // Null when that fails.
     template <class Write>
     CBatchBuffer* Get(
         CMediaDevice& device, const CStateHeap& heap, const Key& key, uint64_t bytes, Write write) {

@@ -31,7 +31,8 @@ public:
     void Reset() { tablesUsed_ = slotsUsed_ = 0; }
     void ResetSurfaceStateCount() { slotsUsed_ = 0; }
 
-    // Both answer -1 when all are taken. A new table is empty.
+    // Both functions answer -1 when all tables, or all slots for surface states, are taken. A new
+    // table is empty.
     int32_t AllocateBindingTable();
     int32_t AllocateSurfaceStateSlot(const SBoundPlane& plane);
     // False for a table or slot that has not been allocated, and an entry beyond the table.

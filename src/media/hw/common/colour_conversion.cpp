@@ -58,7 +58,7 @@ uint32_t Convert(uint32_t colour, EColourConversion mode, bool roundsChromaAwayF
     return result;
 }
 
-// 0 for RGB, 1 for BT.601, 2 for BT.709; -1 for all else.
+// The family of a colour space: 0 for RGB, 1 for BT.601, 2 for BT.709; -1 for all else.
 int32_t GetFamily(EColourSpace space) {
     constexpr int32_t kFamilies[] = {-1, 0, -1, 1, 2, 1, 2};
     return uint32_t(space) < std::size(kFamilies) ? kFamilies[uint32_t(space)] : -1;

@@ -65,7 +65,8 @@ ECscOrder GetOrder(EColourSpace from, EColourSpace to, bool hasProcAmp) {
 
 // ProcAmp acts on YUV: before a conversion to RGB, and after any other.
 ColourMatrix GetLayerMatrix(EColourSpace from, EColourSpace to, const MediaProcAmpParams* procAmp) {
-    // Grey is the same in both standards.
+    // There is no matrix from luma alone to BT.709. That to BT.601 does as well, as grey is the
+    // same in both standards.
     const ColourMatrix* found =
         MediaHw_GetCscMatrix(from, from == Luma && to == Bt709 ? Bt601 : to);
     const ColourMatrix& conversion = found ? *found : kIdentity;

@@ -16,7 +16,7 @@ constexpr uint32_t kTemplateOfVorn7[] = {
 constexpr uint32_t kTemplateOfVorn6[] = {
     0, 0x4000, 0x00040114, 0x407D1E96, 0x76156405, 0x326425AF, 0x10640200, 0};
 
-// From this level on the previous frame takes part.
+// From this level of denoising on, the previous frame takes part.
 constexpr uint32_t kTemporalLevel = 12;
 
 // Sets what the sampler and the enhancement engine share. The engine has it one word later.

@@ -15,7 +15,7 @@ struct SDenoiseParameters {
     uint32_t staticDifference = 128;
     uint32_t complexity = 32;
     uint32_t movingPixels = 0;
-    // When both are 0, the previous frame takes no part.
+    // When both temporal differences are 0, the previous frame takes no part in denoising.
     uint32_t lowTemporalDifference = 6;
     uint32_t temporalDifference = 12;
     uint32_t level = 0;

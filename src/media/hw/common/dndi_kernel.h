@@ -84,7 +84,7 @@ private:
 struct SDndiConstants {
     EMediaFormat source = EMediaFormat::None;
     EMediaFormat output = EMediaFormat::None;
-    // Null for a kernel that keeps none.
+    // The motion history. Null for a kernel that keeps none.
     const MediaOsSurface* history = nullptr;
     bool isTopFieldFirst = false;
     // Where the heap has the enhancement's state, if there is any.

@@ -11,7 +11,8 @@ struct SMediaKernel {
     std::span<const uint8_t> code;
     int32_t id = -1;  // its number in the file; -1 for one that was linked
     int32_t tag = -1; // tells linked kernels apart
-    // Set and cleared by the heap. The owner keeps a resident kernel's record alive.
+    // Whether the kernel lies in a heap, which sets and clears this. The owner keeps the record of
+    // a resident kernel alive.
     bool isResident = false;
 };
 

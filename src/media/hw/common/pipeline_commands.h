@@ -32,7 +32,8 @@ struct SMediaHeaps {
     const MediaOsResource* kernels = nullptr;
     bool areWritten = false;
 };
-// The first is for generation 6 and later, and names the heaps in a record.
+// Writes the base addresses of the heaps. The function with SMediaHeaps is for generation 6 and
+// later, and names the heaps in a record.
 bool WriteHeapBases(CCommandBuffer& commands, const SMediaHeaps& heaps);
 void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
 

@@ -55,7 +55,8 @@ public:
     }
 
     bool HasReached(uint32_t tag) const { return IsReached(memory_->reachedTag, tag); }
-    // For memory that has several such marks, in place of `reachedTag`.
+    // Whether the GPU has come as far as `tag`, by a mark that the memory has in place of
+    // `reachedTag`.
     static bool IsReached(uint32_t& mark, uint32_t tag) {
         return int32_t(std::atomic_ref(mark).load() - tag) >= 0;
     }

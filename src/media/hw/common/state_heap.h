@@ -90,10 +90,12 @@ public:
     uint32_t GetScratchOffset() const { return layout_.scratch; }
     uint32_t GetLayoutSize() const { return layout_.total; }
 
-    // Both answer the offset among the constants, or -1. They take room in whole registers.
+    // Both functions take room among the constants, in whole registers, and answer its offset, or
+    // -1.
     int32_t AllocateStateHeapSpace(uint32_t bytes);
     int32_t AddCurbeData(std::span<const std::byte> data);
-    // These are false, and write nothing, for data that doesn't fit, and without a media state.
+    // These functions write into the current media state. They are false, and write nothing, for
+    // data that doesn't fit, and when there is no current state.
     bool WriteConstants(uint32_t offset, std::span<const std::byte> data);
     bool WriteSamplers(uint32_t descriptor, uint32_t sampler, std::span<const std::byte> data);
     bool WriteScaler(uint32_t scaler, std::span<const std::byte> data);
@@ -106,7 +108,7 @@ public:
     int32_t FindDescriptor(uint32_t kernelEntry) const;
     // Gives the kernel a descriptor that FindDescriptor has answered, and touches it.
     void BindKernel(uint32_t descriptor, uint32_t kernelEntry, const SDescriptorBinding& binding);
-    // The last thread in the front end's state, before generation 6.
+    // The number of the last thread, as the front end's state tells it before generation 6.
     uint32_t GetLastThread() const;
     void SetLastThread(uint32_t lastThread);
 

@@ -79,7 +79,8 @@ constexpr std::optional<SPackedOrder> MediaHw_GetPlaneOrder(EMediaFormat format)
     }
 }
 
-// The same order in three bytes; 0 for a format that isn't packed.
+// Where Y, U and V lie in a packed pair of pixels, as three bytes; 0 for a format that isn't
+// packed.
 constexpr uint32_t GetPackedOrderBytes(EMediaFormat format) {
     const SPackedOrder order = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
     return order.y | order.u << 8 | order.v << 16;
@@ -109,7 +110,8 @@ struct SPlaneChoice {
 inline constexpr uint16_t kPlanar420HardwareFormat = 421;
 inline constexpr uint16_t kBytesHardwareFormat = 326;
 
-// Both are empty for a format that has no such form.
+// The planes of a format as plain surfaces, and in the media form. Empty for a format that has no
+// such form.
 std::span<const SPlaneLayout> GetPlainPlanes(
     EMediaFormat format, uint32_t generation, SPlaneChoice choice = {});
 std::span<const SPlaneLayout> GetMediaPlanes(

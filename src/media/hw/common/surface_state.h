@@ -29,14 +29,14 @@ struct SSurfaceDescription {
     ETiling tiling = ETiling::Linear;
     uint32_t memoryControl = 0;
 
-    // For the plain form alone.
+    // These members are for the plain form alone.
     uint32_t depth = 1;
     bool isField = false; // every second row
     bool isBottomField = false;
     SPlanePosition origin{}; // from GetOriginInTile
     uint32_t chromaRow = 0;  // where the chroma begins in 4:2:0 that is sampled as one plane
 
-    // For the media form alone.
+    // These members are for the media form alone.
     EChromaSiting siting = EChromaSiting::None;
     bool hasHalfChromaPitch = false;
     bool hasInterleavedChroma = false;

@@ -38,7 +38,7 @@ public:
     bool IsEmpty() const { return total_ == 0; }
     bool IsCoarse() const { return count_ < 256; }
 
-    // 0 for a dark scene.
+    // How bright the scene is: from 0 for a dark one up to kFullStrength.
     int32_t GetBrightness() const {
         constexpr int32_t kDarkMean = 100;
         int64_t sum = total_ / 2 * 2;

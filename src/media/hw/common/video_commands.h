@@ -17,7 +17,7 @@ namespace Media {
 struct SVideoDialect {
     SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps);
 
-    // Both commands have the adapter's length, and nothing else yet.
+    // Makes a command that has the length which the adapter wants, and is empty otherwise.
     V6HDL::PipeMode MakePipeMode() const;
     V6HDL::WithAddresses<V6HDL::PipeBuffers> MakePipeBuffers() const;
     // Ends a second-level batch, of whichever engine.

@@ -1,5 +1,6 @@
 // Orders in which threads may take the macroblocks of a picture, so that each finds its neighbours
-// done. All fill `order`, which has room for the picture, with macroblock addresses.
+// done. All functions write macroblock addresses into `order`, which has room for the whole
+// picture.
 #pragma once
 
 #include <cstdint>

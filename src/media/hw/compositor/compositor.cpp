@@ -160,7 +160,7 @@ HRESULT MediaCompositor::PrepareIntermediate(
         if (result < 0)
             return result;
     }
-    // Both formats have four bytes in a pixel, so the same memory serves.
+    // A8R8G8B8 and AYUV both have four bytes in a pixel, so the same memory serves for either.
     intermediate_.format = BlendsInRgb(layers, request.target) ? A8R8G8B8 : AYUV;
     intermediate.SetMemory(intermediate_);
     return S_OK;

@@ -23,8 +23,8 @@ CChannelIdentifiers::CChannelIdentifiers(const SLayout& layout) : layout_(layout
             planes_[planeCount_++] = {component, stride};
     }
 
-    // Eight numbers of 16 bits are half a register. Planes without a partner for the other half are
-    // spread out.
+    // Two planes of eight 16-bit numbers share a register. Where a plane has no partner to share
+    // with, each of its numbers takes 32 bits.
     if (!layout.isSixteenBits || layout.channelCount != kChannelsOfHalfRegister)
         return;
     if (planeCount_ % 2 == 1)

@@ -24,7 +24,8 @@ class CVorn6PrivateStateProcessor;
 
 struct SStateSpace {
     uint8_t* data = nullptr;
-    // Counts from the base of the heap, or of the batch's state area; 0 when nothing was written.
+    // Where the state lies, counted from the base of the heap or of the batch's state area; 0 when
+    // nothing was written.
     uint32_t offset = 0;
 };
 
@@ -56,8 +57,8 @@ public:
         return batchArea_.GetUsedSize() + CIndirectStateLinearAllocator::kUnusedStart;
     }
 
-    // Gives back the blocks of the kinds whose last writer had nothing to write. True when there
-    // was any.
+    // Gives back the heap block of each kind of state whose last writer had nothing to write. True
+    // when there was such a block.
     bool ReleaseUnusedStateBlocks();
 
 protected:
@@ -81,8 +82,8 @@ protected:
 
     // Called when a writer begins: what it wrote before is no longer needed.
     void BeginKind(EKind kind) { GetSupply(kind).isUsed = false; }
-    // The room is aligned for any state, and not cleared. After kHeapFull the heap is another and
-    // all that was written into it must be written again.
+    // Takes room for a state, aligned for any kind and not cleared. After the answer kHeapFull a
+    // new heap has taken the old one's place, and all state must be written again.
     uint32_t AllocateIndirectState(EKind kind, uint32_t size, SStateSpace& space);
 
     // AllocateBindingTable and BindSurface answer kOutOfBatchSpace when the batch can take no more.
@@ -105,7 +106,7 @@ private:
     // The block that a kind of state is filling.
     struct SSupply {
         CIndirectState* block = nullptr;
-        // Grows to the largest request that the kind has had.
+        // Grows to the largest request that there has been for this kind of state.
         uint32_t blockSize = 0;
         bool isUsed = false;
     };

@@ -55,7 +55,7 @@ protected:
         return WriteBytes(kind, pointer, std::as_bytes(states));
     }
     uint32_t WriteStageSamplers(EShaderStage stage);
-    // Fills one register.
+    // Writes one register, which tells the kernel of a pixel's samples.
     virtual void WriteSamplePositions(uint8_t* destination) const;
     // Copies the program's direct constants; answers the place behind them.
     uint8_t* CopyConstants(
@@ -66,7 +66,8 @@ protected:
     uint32_t WriteBindingTable(EShaderStage stage);
     virtual uint32_t GetTableSize(EShaderStage stage, const CVorn6KernelProgram& program) const;
     virtual uint32_t WriteTableEntries(const SStageBindings& bindings);
-    // Binds the slots below the count, whether the shader declares them or not.
+    // BindTextures and BindConstantBuffers bind all slots below the count, whether the shader
+    // declares them or not.
     uint32_t BindTextures(const SStageBindings& bindings, uint32_t count);
     uint32_t BindConstantBuffers(const SStageBindings& bindings, uint32_t count);
     uint32_t BindDeclaredTextures(const SStageBindings& bindings);
@@ -74,7 +75,7 @@ protected:
     uint32_t BindRenderTargets(const SStageBindings& bindings);
 
     enum class EUse { Sampled, SampledAsArray, Constants, Rendered, ShaderWritten };
-    // Binds the null surface without a view or its resource.
+    // Binds the null surface when there is no view, or the view has no resource.
     uint32_t BindView(
         const SBindingTableSpace& table, uint32_t entry, CSurfaceState* view, EUse use);
     // Brings up to date what may have changed since the view's surface state was built.

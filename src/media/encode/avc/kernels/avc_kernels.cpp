@@ -76,7 +76,8 @@ private:
     bool ControlRate(const SAvcKernelPicture& picture, const SMacroblockInputs& inputs) {
         if (rate_.BrcInitReset(picture) < 0)
             return false;
-        // The intra pass has put its own constants where the picture's were.
+        // The intra pass puts its own constants in the place of the picture's, so those are written
+        // once more behind it.
         if (picture.needsIntraPass &&
             (macroblocks_.RunIntraPass(picture, inputs) < 0 || !macroblocks_.PutConstants(picture)))
             return false;

@@ -12,7 +12,7 @@ namespace {
 
 using namespace V6HDL;
 
-// There is a kernel for each type of picture, and a second one for B.
+// There is a kernel for each type of picture (I, P and B), and a second one for B.
 constexpr uint32_t kKernelCount = 4;
 constexpr uint32_t kLargestTable = 20;
 
@@ -146,7 +146,8 @@ HRESULT CCallerControlStage::Check(const SAvcKernelPicture& picture) const {
     return S_OK;
 }
 
-// Each part before this one has a batch end of its own in the list, which takes room, too.
+// A part's objects stand behind the room for the objects of all parts before it, and for the batch
+// end that each of those has.
 std::optional<SGpuPlace> CCallerControlStage::BuildObjects(const SAvcKernelPicture& picture) {
     SList& list = lists_[picture.common.IsField()];
     const uint32_t number = stage_.GetSetup().comesInParts ? picture.common.control.part : 0;

@@ -12,7 +12,7 @@ using enum EKernelAccess;
 
 constexpr uint32_t kFactor = CScaler::kFirstFactor;
 
-// Sizes in words for each macroblock.
+// The words of code, vectors and statistics that each macroblock has.
 constexpr uint32_t kCodeWords = kMacroblockCodeSize / 4;
 constexpr uint32_t kVectorWords = kMacroblockVectorsSize / 4;
 constexpr uint32_t kStatisticsWords = 64;

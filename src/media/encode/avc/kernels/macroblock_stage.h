@@ -34,7 +34,7 @@ private:
 
     CKernelStage& stage_;
     CBlockThreads threads_;
-    // For pictures whose macroblocks don't need their upper right neighbour.
+    // The threads for pictures whose macroblocks don't need their upper right neighbour.
     CBlockThreads steepThreads_;
     CBlockThreads intraThreads_;
     COwnedSurface statistics_; // for generation 7.5

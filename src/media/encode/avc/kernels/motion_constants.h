@@ -6,7 +6,7 @@
 
 namespace Media {
 
-// Generations 6 and 7 have the first register only.
+// The constants of a motion search kernel. On generations 6 and 7 they end with the first register.
 using SMotionConstants = ConstantBlock<32>;
 
 // The constants for searching the pictures reduced by 4 or by 16.

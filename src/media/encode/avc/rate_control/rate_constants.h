@@ -8,7 +8,8 @@ namespace Media {
 
 struct SRateConstants {
     ConstantBlock<24> start;
-    // From generation 7 on only the first two registers of these count.
+    // The constants of the update kernel. From generation 7 on it reads only the first two
+    // registers.
     ConstantBlock<192> update;
 };
 

@@ -15,7 +15,7 @@ class CRateControl {
 public:
     explicit CRateControl(CKernelStage& stage) : stage_(stage) {}
 
-    // False when memory ran out. Until it has succeeded, no buffer is live.
+    // Makes the buffers. False when memory ran out. Until it has succeeded, no buffer is live.
     bool Create();
     SRateControlBuffers GetSharedBuffers() const;
     // The buffer in which the search, or the intra pass, measures the picture, from generation 7
