@@ -29,8 +29,8 @@ private:
 
     uint32_t Initialize();
     void BeginAnew();
-    // Whether banks are given up when a value finds no place: any bank is better than none. As this
-    // is tried next, the first value without a place is enough to know.
+    // Whether the attempt may be repeated without register banks when a value finds no place in its
+    // bank. The first such value is then enough to know: there is no need to place the others.
     bool MayDropBanks() const { return usesBanks_ && options_.mayDropBanks; }
     bool LacksPlace() const { return allocation_.lacksRegisters || allocation_.wantsRename; }
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
@@ -265,7 +265,8 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     CRegisterPlacement::SSearch search = {
         .limit = options_.budget - std::min(options_.budget, options_.reservedCount),
         .firstStart = firstStart_};
-    // In these geometry kernels single registers begin even, like the pairs of all others.
+    // Geometry kernels of generation 6 whose values take pairs of registers: values of a single
+    // register begin at an even number there, like the pairs.
     const bool computesPairs =
         interference_.GetPlatformDescriptor().renderCoreGeneration == kGeneration6 &&
         options_.stage == EShaderStage::Geometry && symbols_.GetRegistersPerValue() == 2;
@@ -279,7 +280,8 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
         placement_.Place(head, *start);
     } else if (canMakeRoom_) {
         start = placement_.MakeRoom(head, options_.budget, fixed_, usesBanks_);
-        // The file is full: trying to make room for each value that is left would take long.
+        // The register file is full: trying to make room for each value that is left would take
+        // long.
         canMakeRoom_ = start.has_value();
     }
     if (!start)

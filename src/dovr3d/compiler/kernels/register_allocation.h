@@ -29,7 +29,8 @@ struct SAllocationOptions {
     // Each search begins behind the last value placed, so that registers rest before they are
     // written again.
     bool rotatesStart = false;
-    // When a value finds no place, others shall get new numbers first, if any can.
+    // When a value finds no place, reports registers that may be renamed, if there are any, before
+    // anything is spilled.
     bool allowsRename = false;
 };
 
@@ -39,7 +40,7 @@ struct SRegisterAllocation {
     CRegisterList assignment;
     // Heads of the values that find no place and can be spilled.
     Ktl::CSparseSet<CAllocator> spilled;
-    // Registers that may get new numbers.
+    // Registers that the caller may rename to make room.
     Ktl::CSparseSet<CAllocator> renamed;
     uint32_t registersUsed = 0;
 

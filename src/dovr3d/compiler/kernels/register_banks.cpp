@@ -34,8 +34,8 @@ private:
     std::array<uint32_t, kMostBanks> usage_{};
 };
 
-// How badly the bank suits the value: it should not be the bank of a partner, and better lie in the
-// other half of the file.
+// How badly the bank suits the value: it should not be the bank of a partner, a value that the same
+// instruction reads, and better lie in the other half of the file.
 uint32_t CBankChooser::GetScore(
     uint32_t width, uint32_t bank, std::span<const uint32_t> partners) const {
     uint32_t score = 0;

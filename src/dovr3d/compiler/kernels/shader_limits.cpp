@@ -84,7 +84,7 @@ constexpr SShaderLimits kVorn7Limits = {.vertexThreads = {1, 128},
     .scratchAlignment = 1024,
     .kernel = MakeVorn7Caps()};
 
-// In both functions later adjustments win over earlier ones.
+// In the functions that make a generation's limits, later adjustments win over earlier ones.
 SShaderLimits MakeVorn6Limits(const CAdapterFlags& adapter) {
     SShaderLimits limits = kVorn6Limits;
     if (adapter.IsSet(EAdapterFlag::HalfConfiguration)) {

@@ -15,7 +15,7 @@ struct SShaderLimits {
         uint32_t minimum;
         uint32_t maximum;
 
-        // The minimum wins where the two contradict each other.
+        // Brings the value into the range. The minimum wins where it is greater than the maximum.
         constexpr uint32_t Clamp(uint32_t value) const {
             const uint32_t limited = value < maximum ? value : maximum;
             return limited > minimum ? limited : minimum;
@@ -30,7 +30,8 @@ struct SShaderLimits {
     SRange pixelThreads;
     SRange pixelThreadsWithScratch;
     SRange computeThreads;
-    // Counted in registers: a compute thread's entry of the URB, and the constants of all threads.
+    // Counted in registers: the URB entry of a compute thread, and the constants of all threads
+    // together.
     SRange computeEntrySize;
     SRange computeConstantSize;
     uint32_t word20;

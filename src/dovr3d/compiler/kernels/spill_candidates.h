@@ -1,5 +1,5 @@
 // The values of an allocation that may find no register, since too many others live beside them.
-// The first one costs least to do without.
+// The first of them costs least to keep in memory instead.
 //
 // A heap that knows where each value stands in it, because the weights sink all the time: choosing
 // the smallest among thousands for each value that is placed would take longer than all the rest.

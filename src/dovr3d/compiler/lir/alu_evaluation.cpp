@@ -54,7 +54,8 @@ uint32_t StoreFloat(uint32_t bits, EUType type, bool saturates) {
         return saturates ? SaturateFloat(bits) : bits;
     const float value = ToFloat(bits);
     if (saturates && !std::isnan(value)) {
-        // This limit is far beyond every type, and safe to cast.
+        // Floats are cut to this limit before the cast to an integer: it is far beyond every type,
+        // and safe to cast.
         constexpr float kLimit = 0x1p40f;
         return StoreInteger(static_cast<int64_t>(std::clamp(value, -kLimit, kLimit)), type, true);
     }
@@ -70,7 +71,8 @@ constexpr uint32_t ReverseBits(uint32_t value) {
     return reversed;
 }
 
-// Counts from the top, −1 when there is none. In a negative number it is the highest bit that is 0.
+// The position of the highest bit that is 1, or in a negative number 0, counted from the top; −1
+// when there is none.
 constexpr int64_t FindHighestBit(int64_t value) {
     const auto bits = static_cast<uint32_t>(value < 0 ? ~value : value);
     return bits ? std::countl_zero(bits) : -1;

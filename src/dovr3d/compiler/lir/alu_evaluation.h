@@ -12,7 +12,7 @@
 namespace Dovr3D {
 
 struct SAluConstants {
-    // The values stand in the order in which the operation is written, with their modifiers
+    // The operands' values, in the order in which the operation is written, with their modifiers
     // applied.
     std::span<const uint32_t> sources;
     bool saturates = false;

@@ -1,5 +1,6 @@
-// What an arithmetic instruction becomes when some of its operands are constant, as far as both
-// families agree: a family knows its formulas, and derives CAluFolding to carry them out.
+// What an arithmetic instruction becomes when some of its operands are constant, as far as vector
+// and channel-serial instructions agree. Each of the two families derives CAluFolding and adds its
+// own formulas.
 #pragma once
 
 #include <bit>
@@ -44,7 +45,8 @@ protected:
         return instruction_.IsDestinationSaturated(destination_) ? SaturateFloat(value) : value;
     }
 
-    // Needs an instruction whose two sources may change places: an immediate can only be the last.
+    // Makes a constant source an immediate. An immediate can only be the last source, so the
+    // instruction's two sources must be allowed to change places.
     uint32_t MakeSourceImmediate(uint32_t source, uint32_t value) {
         const uint32_t result = instruction_.ReplaceSourceByImmediate(source, value, table_);
         return Succeeded(result) && source == 0 ? instruction_.SwapSources(0, 1) : result;
@@ -68,7 +70,8 @@ protected:
         const uint32_t result = Create(move, made);
         if (!Succeeded(result))
             return result;
-        // The value is saturated already, as its own type; the move would take it for a float.
+        // The constant is saturated already, as a value of its own type; a saturating move would
+        // take it for a float.
         made->SetImmediate(0, value);
         return TakeOver(*made, kSuccess);
     }
@@ -109,8 +112,8 @@ private:
         }
         return result;
     }
-    // Gives the replacement all that does not come from its operands. `result` tells whether
-    // copying the operands succeeded; after a failure the replacement is released.
+    // Copies to the replacement all that the instruction has besides its operands. `result` tells
+    // whether copying the operands succeeded; after a failure the replacement is released.
     uint32_t TakeOver(CVorn4LIRInstruction& replacement, uint32_t result) {
         replacement.SetFlags(instruction_.GetFlags());
         replacement.SetQuarter(instruction_.GetQuarter());
@@ -130,8 +133,8 @@ private:
             replacement.Release();
         return result;
     }
-    // Hands on the source with the old value, which components that are not written, and channels
-    // without predicate, keep.
+    // Copies to the replacement the source with the old value: components that are not written keep
+    // it, and so do channels where the predicate fails.
     uint32_t CopyPreviousValue(CVorn4LIRInstruction& replacement) const {
         const uint32_t added = instruction_.GetAddedSourceCount();
         if (!added)

@@ -13,11 +13,12 @@ namespace Dovr3D {
 // How an operation is computed.
 enum class EAluForm : uint8_t {
     None, // the opcode computes nothing
-    // These two belong to the classes of comparisons, all others to those of arithmetic.
+    // The next two forms are those of comparison instructions, all others those of arithmetic.
     Comparison,
     ComparisonDiscard,
     MoveImmediate,
-    // These three are one native instruction, except that a source or the channels may need two.
+    // The next three forms become one native instruction, or two where a source or the channels
+    // need it.
     OneSource,
     TwoSources,
     ThreeSources,
@@ -25,10 +26,10 @@ enum class EAluForm : uint8_t {
     Difference,
     // The predicate chooses one of the sources.
     Select,
-    // These two take a sequence of native instructions.
+    // The next two forms become a sequence of native instructions.
     WideProduct,
     MultiplyAdd,
-    // The factors of this one are 16 and 32 bits wide.
+    // Adds to a product whose factors are 16 and 32 bits wide.
     MixedMultiplyAdd,
     DotProduct,
     Gradient,
@@ -44,7 +45,7 @@ enum class EAluForm : uint8_t {
     ChannelSum,
     ChannelSumRest,
     PullInterpolation,
-    // These two compute on vectors alone.
+    // The next two forms exist for vectors alone.
     InverseTrigonometry,
     ReadElement,
 };

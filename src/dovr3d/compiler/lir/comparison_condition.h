@@ -21,7 +21,7 @@ constexpr EUCondition ToEUCondition(EComparison comparison) {
                                              : EUCondition::None;
 }
 
-// Answers the comparison that holds for the exchanged values.
+// Answers the comparison that says the same once its two operands have changed places.
 constexpr EComparison Mirror(EComparison comparison) {
     switch (comparison) {
     case EComparison::Greater:

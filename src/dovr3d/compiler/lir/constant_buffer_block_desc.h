@@ -16,7 +16,7 @@ struct SConstantBufferBlockDesc {
     // The offset of the first constant that is read, and the block in which it lies.
     int32_t offset = 0;
     int32_t row = 0;
-    // The elements of the block that are read.
+    // The constants of the block that are read, a bit for each.
     uint32_t mask = 0;
 
     // For loads with an index: `indexRegister` tells blocks apart, and is followed back through

@@ -1,8 +1,8 @@
 // Where a constant lies in a buffer that is cut into blocks of equal size.
 //
 // An offset that is added to an index register may be negative. The blocks below 0 lie one constant
-// higher than division would put them: of four constants each, block -1 holds -3 to 0. Whoever
-// describes a load and whoever rebuilds its offset must agree on that, so both ask here.
+// higher than division would put them: of four constants each, block -1 holds -3 to 0. What
+// describes a load and what rebuilds its offset must agree on that, so both use this file.
 #pragma once
 
 #include <cstdint>

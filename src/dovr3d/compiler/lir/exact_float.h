@@ -19,8 +19,8 @@ uint32_t AddHardwareExact(uint32_t a, uint32_t b);
 uint32_t MultiplyHardwareExact(uint32_t a, uint32_t b);
 uint32_t DivideHardwareExact(uint32_t a, uint32_t b);
 
-// Answer one of the two values, unchanged; a number wins over what is none. From generation 7 on +0
-// is greater than −0 when they come in the order −0, +0.
+// The maximum and minimum are one of the two values, unchanged; a number wins over what is none.
+// From generation 7 on +0 is greater than −0 when they come in the order −0, +0.
 uint32_t MaxHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 uint32_t MinHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 

@@ -220,7 +220,8 @@ CVorn4LIRInstruction* CLirBuilder::Compute(
     if (IsBetween(opcode, DMOV, ITOD))
         return FillComputation(made, destinations, sources, opcode == FTOD);
 
-    // Opcodes with immediates of their own count these apart from their sources.
+    // For opcodes that have immediates of their own, operands are numbered as immediates and
+    // sources separately.
     const SParallelOperation& operation = GetParallelOperation(opcode);
     std::array<SLirOperand, 4> ordered;
     if (!Report(sources.size() == operation.operandCount ? kSuccess : kInvalidRequest))

@@ -91,14 +91,16 @@ public:
     [[nodiscard]] CLirBuilder Flags(uint32_t flags) const;
     [[nodiscard]] CLirBuilder NoMask() const { return Flags(form_.flags | kNoMask); }
 
-    // ---- Arithmetic, of doubles too. Opcode is EAluOpcode or EParallelOpcode. Immediates stand
-    // where the formula has them: Alu(MOV_I, d, Int(1)), Alu(FMAD_IR, d, a, Float(2), c).
+    // ---- Arithmetic, of doubles too. Opcode is EAluOpcode or EParallelOpcode. Immediates are
+    // given at their place in the opcode's formula: Alu(MOV_I, d, Int(1)), Alu(FMAD_IR, d, a,
+    // Float(2), c).
 
     template <class Opcode, class... Sources>
     CVorn4LIRInstruction* Alu(Opcode opcode, Operand destination, const Sources&... sources) const {
         return Compute(opcode, {destination}, {sources...});
     }
-    // Serves opcodes with several results, and those with a flag to work with, which comes first.
+    // Appends arithmetic with several destinations: for opcodes with more than one result, or with
+    // a flag to work with, which comes first.
     CVorn4LIRInstruction* Compute(
         EAluOpcode opcode, CLirOperands destinations, CLirOperands sources) const;
     CVorn4LIRInstruction* Compute(

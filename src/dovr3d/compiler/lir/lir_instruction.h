@@ -66,8 +66,9 @@ enum EInstructionFlags : uint32_t {
     kNoMask = 1u << 3,
 };
 
-// Which part of a register pair a destination fills: the register allocator keeps the parts apart.
-// A half or quarter has the number of that half or quarter of the dispatch added to its code.
+// Which part of a pair of registers a destination fills: the register allocator keeps the parts
+// apart. A half or quarter has the number of that half or quarter of the dispatch added to its
+// code.
 enum EPlacementCode : uint32_t {
     // The destination is written in other channels than those that run, or not always in the same.
     kWholePlacement = 1,
@@ -145,7 +146,8 @@ public:
     // The number within the opcode family of the instruction's class; families share numbers, so it
     // says nothing without the kind.
     uint32_t GetOpcode() const { return opcode_; }
-    // For those who know the family: Is(ECommonOpcode::COPYREG).
+    // Whether the instruction has this opcode, as in Is(ECommonOpcode::COPYREG). The caller must
+    // know that it is of that family.
     template <class Opcode>
     bool Is(Opcode opcode) const {
         return opcode_ == static_cast<uint32_t>(opcode);
@@ -276,7 +278,7 @@ public:
 
     // ---- Filling the operands. Results are result words; 2 when the register counts do not fit.
 
-    // The source shrinks to one register, of which it reads one element.
+    // Makes the source read a single element of a single register.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetReplicatedVectorSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     // Gives the source these registers, whatever it was before; 2 when there is no room for so
@@ -332,13 +334,13 @@ public:
     uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
     // Appends a read of the old value for each destination that is written in part. Works once.
     void AddPartialWriteSources();
-    // Appends the same reads as another instruction has, which writes the same destinations. 2 when
-    // the instruction has no room for them.
+    // Appends the reads of old values that another instruction has, which writes the same
+    // destinations. 2 when the instruction has no room for them.
     uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
-    // To be called while the instruction still names the registers that the table has it under.
-    // Cannot fail.
+    // Makes the table forget the instruction. To be called while the instruction still names the
+    // registers under which it was entered. Cannot fail.
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
     // Changes the operands of an instruction that the table knows. `change` may answer a result
     // word.
@@ -356,9 +358,9 @@ public:
     // Marks this instruction, and all whose results it needs, to run in every channel.
     uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
 
-    // These three give new registers to the destinations that IsFixedRegisterWrittenSlot names: the
-    // first from the renumbering counter, the second fresh virtual ones, the third those that are
-    // kept free for such needs.
+    // The next three functions give new registers to the destinations that
+    // IsFixedRegisterWrittenSlot names: the first from the renumbering counter, the second fresh
+    // virtual ones, the third those that are kept free for such needs.
     void RenameWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
     void NumberWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
     void AssignSpareRegisters(const CVorn4ShaderSymbolTable& symbols);
@@ -586,10 +588,11 @@ protected:
     // What brings the value at this position of the message. Answered by classes that assemble a
     // payload, and by messages of generation 6.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
-    // GetWrittenSlotPartition of what is written only in the channels that run.
+    // Answers for GetWrittenSlotPartition when the destination is written only in the channels that
+    // run.
     virtual uint32_t GetMaskedPlacement(uint32_t destination) const;
-    // GetMaskedPlacement for messages, whose answers and payloads have any number of registers.
-    // `headerLength` is that of a payload that has a header, 1 or 2.
+    // What GetMaskedPlacement answers for messages, whose answers and payloads have any number of
+    // registers. `headerLength` is that of a payload that has a header, 1 or 2.
     uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 
     CVorn4LIRInstruction(
@@ -656,8 +659,9 @@ private:
     uint32_t readRegisterCapacity_ = 0;
     uint32_t writtenRegisterCount_ = 0;
 
-    // Two blocks of the pool: the slots, with room for one added source a destination, and the
-    // registers and immediates, with room for the registers of the added sources.
+    // The operands fill two blocks of the pool: the slots, with room for one added source a
+    // destination, and the registers and immediates, with room for the registers of the added
+    // sources.
     SReadSlot* readSlots_ = nullptr;
     SWrittenSlot* writtenSlots_ = nullptr;
     uint32_t* readRegisters_ = nullptr;
@@ -704,7 +708,7 @@ uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, Instruction
                                                            : createAs(std::type_identity<Vorn7>());
 }
 
-// The same for instructions on doubles, which generation 6 does not have.
+// Creates an instruction on doubles, which generation 6 does not have.
 template <class T, class... Arguments>
 uint32_t CreateDoubleInstruction(const SPlatformDescriptor& descriptor, T*& out,
     CMultiPoolAllocator& pool, const Arguments&... arguments) {

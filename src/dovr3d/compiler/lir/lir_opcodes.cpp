@@ -40,7 +40,7 @@ constexpr const char* kVorn7GeometryNames[] = {
 #undef OPCODE
 #undef OPCODE_PRINTED
 
-// A name inserted or lost would shift all names behind it.
+// The names are found by the opcode's number: one inserted or lost would shift all behind it.
 static_assert(std::size(kAluNames) == 377);
 static_assert(std::size(kCommonNames) == 102);
 static_assert(std::size(kPixelNames) == 62);

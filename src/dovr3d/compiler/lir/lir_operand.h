@@ -50,7 +50,7 @@ struct SLirOperand {
     uint8_t mask = kAllChannels;
     // If given, all channels read this one element of the first register.
     uint8_t element = kNoElement;
-    // A negated flag holds where it is clear.
+    // Whether the operand is negated. A negated flag holds where its bits are clear.
     bool isNegated = false;
     bool isAbsolute = false;
     bool isSaturated = false;

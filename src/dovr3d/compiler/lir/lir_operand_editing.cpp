@@ -119,8 +119,8 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
     SReadSlot& upper = Source(second);
     uint32_t* const begin = readRegisters_ + lower.offset;
     uint32_t* const end = readRegisters_ + upper.offset + upper.count;
-    // The first rotation puts the upper registers first, the second puts those between in front of
-    // the lower ones.
+    // Exchanges the registers of a lower and an upper source: the first rotation puts the upper
+    // ones first, the second puts those between the two sources in front of the lower ones.
     std::rotate(begin, end - upper.count, end);
     std::rotate(begin + upper.count, begin + upper.count + lower.count, end);
     const uint32_t offset = lower.offset;
@@ -399,7 +399,7 @@ uint32_t CVorn4LIRInstruction::DropUnneededPartialWriteSources(
     const auto drop = [&](SReadSlot& slot) {
         if (slot.neededMask || !slot.count)
             return;
-        // The table must forget the registers while the instruction still names them.
+        // The mapping table must forget the registers while the instruction still names them.
         if (isRecorded)
             RemoveFromSSAMappingTable(table);
         isRecorded = false;

@@ -259,7 +259,8 @@ void CVorn4LIRInstruction::ApplyQuarterControl(
     CVorn6EUInstructionEncoder& encoder, uint32_t part) const {
     const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
     if (encoder.IsPlatform(kGeneration6)) {
-        // The encoder takes four channels for a whole instruction, which has no second half.
+        // Four channels of a wider instruction need their place set here: the encoder takes four
+        // channels for a whole instruction, which has no second half.
         if (channels == 4 && simdWidth_ > 4)
             encoder.SetCompressionControl(part == 1);
         else

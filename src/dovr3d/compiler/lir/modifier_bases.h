@@ -10,7 +10,7 @@
 
 namespace Dovr3D {
 
-// Sources from `kSources` on have no modifiers: setting them does nothing.
+// Adds modifiers to the first `kSources` sources. The others have none: setting them does nothing.
 template <class Base, uint32_t kSources>
 class CWithSourceModifiers : public Base {
 public:

@@ -227,7 +227,8 @@ void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand&
 CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t registers) const {
     const uint32_t width = instruction_->GetSimdWidth();
     const uint32_t perRegister = context_.GetChannelsPerRegister();
-    // A value that is the same for all channels fills whole registers, whatever the width.
+    // A value that is the same for all channels fills whole registers, however few channels the
+    // instruction has.
     if (width < 4)
         return {.channels = perRegister, .mask = EMask::All};
     return {.channels = std::min(width, perRegister * registers),
@@ -350,7 +351,8 @@ void CNativeEmitter::KeepDenormals() {
         return;
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
     Emit(EUOpcode::Or, kOnce, control, control.ForAllChannels(), Immediate(kKeepDoubleDenormals));
-    // Only the first block counts, because threads may skip any other one.
+    // The code that keeps denormals counts as emitted only if it stands in the first block: threads
+    // may skip any other one.
     context_.SetDoublePrecisionControl(!HasFailed() && context_.GetBlockEnds().empty());
 }
 

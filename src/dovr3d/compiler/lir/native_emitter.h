@@ -72,7 +72,7 @@ public:
 
     uint32_t GetResult() const { return result_; }
     bool HasFailed() const { return !Succeeded(result_); }
-    // Takes over the result of a step that others have taken.
+    // Takes over the result of a step that was done without this emitter; a failure is kept.
     void Follow(uint32_t result) {
         if (!HasFailed())
             result_ = result;
@@ -170,7 +170,8 @@ private:
     uint32_t result_ = kSuccess;
 };
 
-// These two run whichever channels do: for a single element, and for all of a register.
+// kOnce and kWholeRegister run whichever channels are switched on: kOnce for a single element,
+// kWholeRegister for all of a register.
 inline constexpr CNativeEmitter::SExecution kOnce = {
     .channels = 1, .mask = CNativeEmitter::EMask::All};
 inline constexpr CNativeEmitter::SExecution kWholeRegister = {

@@ -98,7 +98,8 @@ constexpr SNativeOperand AddressedBy(uint32_t subRegister, uint32_t byteOffset, 
         .number = subRegister,
         .element = byteOffset};
 }
-// These two take an address for each channel, or for each vector of four, from a0.0 on.
+// The next two functions name operands with an address for each channel, or for each vector of
+// four, from a0.0 on.
 constexpr SNativeOperand AddressedByEachChannel(EUType type) {
     SNativeOperand operand = AddressedBy(0, 0, type).In(SEURegion::kScalar);
     operand.walk = SNativeOperand::EWalk::PerAddress;

@@ -10,7 +10,7 @@
 namespace Dovr3D {
 
 struct STranslatedSource {
-    // The register's temporary; null for a plain immediate.
+    // The temporary that stands for the shader's register; null for a plain immediate.
     CTemporaryRegister* registerMap = nullptr;
     uint8_t swizzle = kIdentitySwizzle;
     uint32_t immediate = 0;

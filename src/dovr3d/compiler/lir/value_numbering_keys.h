@@ -78,13 +78,14 @@ struct SReadSlotKey {
 
 struct SVorn4CPALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelParallelAlu;
-    // The largest instruction inserts a bit field, with a predicate and a value that it keeps.
+    // Room for the sources of the largest instruction, which inserts a bit field, with a predicate
+    // and a value that it keeps.
     static constexpr uint32_t kReadSlots = 6;
     static constexpr uint32_t kDestinations = 3;
 
     uint32_t isPredicated;
     uint32_t isPredicateInverted;
-    // A bit for each operand.
+    // The destinations that saturate and the operands with modifiers, a bit for each.
     uint32_t saturatedDestinations;
     uint32_t negatedSources;
     uint32_t absoluteSources;
@@ -125,7 +126,7 @@ struct SVectorValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t opcode;
 };
 
-// There is room for four vectors, two indices and the header.
+// The key of a sample on vectors. There is room for four vectors, two indices and the header.
 using SVorn4CPSampleValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::ChannelParallelSample, 7, 8, 6>;
 static_assert(IsValueNumberingKey<SVorn4CPSampleValueNumberingHashKey, 180>);
@@ -142,21 +143,22 @@ using SVorn7CPURBMessageHeaderValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::UrbMessageHeader, 2, 3, 5>;
 static_assert(IsValueNumberingKey<SVorn7CPURBMessageHeaderValueNumberingHashKey, 96>);
 
-// There is room for eight registers of handles.
+// The key of instructions that pick a control point's handle. There is room for eight registers of
+// handles.
 using SVorn7CPICPHandleValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::ControlPointHandle, 3, 11, 2>;
 static_assert(IsValueNumberingKey<SVorn7CPICPHandleValueNumberingHashKey, 128>);
 
 struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;
-    // The largest instruction is a dot product of four components that keeps channels of its
-    // destination.
+    // Room for the sources of the largest instruction, a dot product of four components that keeps
+    // channels of its destination.
     static constexpr uint32_t kSources = 9;
 
     uint32_t isPredicated;
     uint32_t isPredicateInverted;
     uint32_t conditionalModifier;
-    // A bit for each operand.
+    // The destinations that saturate and the operands with modifiers, a bit for each.
     uint32_t saturatedDestinations;
     uint32_t negatedSources;
     uint32_t absoluteSources;

@@ -10,7 +10,8 @@ constexpr uint32_t kPackedFractionBits = 4;
 constexpr uint32_t kDroppedBits = kFractionBits - kPackedFractionBits;
 constexpr uint32_t kPackedSign = 0x80;
 constexpr uint32_t kPackedBits = 8;
-// The difference between the exponents' biases, at the place of the packed exponent.
+// By how much the exponent's bias in a float exceeds that in a packed float, shifted to the place
+// of the packed exponent.
 constexpr uint32_t kBias = (127 - 3) << kPackedFractionBits;
 
 std::optional<uint32_t> Pack(uint32_t value) {

@@ -26,8 +26,8 @@ struct SGeometryDispatch {
     // The control data before the vertices names their streams, not the cuts between them.
     bool controlsStreams = false;
     uint32_t controlDataSize = 0;
-    // The size of a vertex in rows of 16 bytes: of the kernel that only streams out, and of the one
-    // that draws.
+    // The size of an output vertex, in rows of 16 bytes: first for the kernel that only streams
+    // out, then for the one that draws.
     std::array<uint32_t, 2> outputVertexSizes{1, 1};
     // The dispatch mode, as the hardware numbers it.
     uint32_t dispatchMode = 0;

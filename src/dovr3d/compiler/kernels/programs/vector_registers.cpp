@@ -18,7 +18,8 @@ uint32_t LayoutShaderVectors(
         symbols.outputs.Set(symbols.TakeVirtualRegisters(), reg);
 
     const bool indexesRegisters = generation != kGeneration6;
-    // The last vector is no output: it takes what is written with any other index.
+    // Outputs that are written by an index lie in scratch memory. One vector more than there are
+    // outputs takes what is written with an index that no output has.
     if (!indexesRegisters && data.outputs.HasIndexable())
         symbols.scratch.indexedOutputs = data.outputs.GetHighestIndex() + 2;
     if (indexesRegisters && NeedsInputLookup(data))

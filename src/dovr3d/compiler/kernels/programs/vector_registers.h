@@ -8,8 +8,8 @@ namespace Dovr3D {
 class CShader;
 class CVorn4ChannelParallelShaderSymbolTable;
 
-// Lays out temporaries, outputs and arrays, and what an index needs to reach them on that
-// generation. Answers 2 for arrays that no kernel has room for.
+// Lays out temporaries, outputs and arrays, and the registers that the generation needs to reach
+// these by an index. Answers 2 for arrays that no kernel has room for.
 uint32_t LayoutShaderVectors(
     const CShader& shader, uint32_t generation, CVorn4ChannelParallelShaderSymbolTable& symbols);
 // Lays out the registers that decomposer and translator work in.

@@ -31,8 +31,8 @@ struct SOpcodeCensus {
     }
 };
 
-// Whether the instruction has an index register, or starts a value that may be followed to one or
-// to a condition.
+// Whether the instruction has an index register, or writes a value that propagation may carry on to
+// an index register or a condition.
 bool MayPropagate(const CShaderInstruction& instruction) {
     bool isConstant = false;
     for (uint32_t slot = 0; slot < instruction.GetDestinationOperandCount(); ++slot) {

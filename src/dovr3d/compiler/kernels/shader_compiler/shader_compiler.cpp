@@ -92,7 +92,7 @@ void CShaderCompile::ResolveIndices() {
         Allows(O::kPromoteIndexedTemporaries) && isFromGeneration7_, PromoteIndexedTemporaryArrays);
 }
 
-// When a branch goes, more values are known, and those decide more branches. Each round takes
+// When a branch is removed, more values are known, and those decide more branches. Each round takes
 // instructions or index registers away, so this ends.
 void CShaderCompile::SimplifyConditionals() {
     for (bool isChanged = passes_.simplifiesConditionals; std::exchange(isChanged, false);) {

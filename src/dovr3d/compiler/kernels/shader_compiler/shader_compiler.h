@@ -17,7 +17,7 @@ namespace Dovr3D {
 class CShader;
 
 struct SShaderCompileOptions {
-    // The bits without a name are read by nobody.
+    // The passes that a caller may ask for. Bits without a name have no effect.
     enum EPassFlags : uint32_t {
         kScalarizeIndexedTemporaries = 1u << 0,
         kUnrollLoops = 1u << 2,
@@ -29,8 +29,8 @@ struct SShaderCompileOptions {
         kInlineFunctions = 1u << 9,
         kPromoteIndexedTemporaries = 1u << 11,
         kPropagateConstantIndices = 1u << 12,
-        // Whoever asks for this pass must set the constant that tells the buffer's room
-        // (SShaderData::capacityConstant). Otherwise a shader that appends gets no kernel.
+        // Whoever asks for appends to be expanded must set the constant that tells the buffer's
+        // room (SShaderData::capacityConstant). Otherwise a shader that appends gets no kernel.
         kExpandAppends = 1u << 13,
     };
     uint32_t passFlags = 0x1FFF;

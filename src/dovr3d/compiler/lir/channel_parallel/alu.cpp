@@ -172,7 +172,7 @@ bool CVorn4CPALUInstruction::IsPlainComputation() const {
 
 bool CVorn4CPALUInstruction::HasSourceDestinationConflict() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
-    // These forms read sources after they have begun to write.
+    // Instructions of these forms read sources after they have begun to write.
     if (operation.form == EAluForm::InverseTrigonometry ||
         operation.form == EAluForm::BitFieldInsert)
         return true;

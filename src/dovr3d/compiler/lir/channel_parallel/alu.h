@@ -40,7 +40,8 @@ public:
         CVorn4CPALUInstruction*& out);
 
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
-    // Whether the opcode has immediates of its own: immediate 0 then says nothing of source 0.
+    // Whether the opcode has immediates of its own: immediate 0 then is one of these, and does not
+    // stand for source 0.
     bool IsImmediateForm() const;
 
     bool IsMoveImmediate() const override {

@@ -29,7 +29,7 @@ public:
 
 private:
     static constexpr uint32_t kMostOperands = 4;
-    // The operands of a multiplication with an addition.
+    // The operands of a × b + c, in this order.
     enum { kFactor0, kFactor1, kAddend };
 
     // An operand of a replacement: one of the instruction, perhaps with its sign flipped.
@@ -162,7 +162,7 @@ std::optional<uint32_t> CVectorFolding::EvaluateComponent(uint32_t component) co
 // ---- Two sources, of which one is constant
 
 uint32_t CVectorFolding::FoldTwoSources() {
-    // These instructions have their immediate already, or cannot have one.
+    // Instructions that have their immediate already, or cannot have one, stay as they are.
     if (operation_.immediateOperands || operation_.native == EUOpcode::Math ||
         instruction_.IsDotProduct())
         return kSuccess;

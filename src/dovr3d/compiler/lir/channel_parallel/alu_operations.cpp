@@ -94,7 +94,7 @@ constexpr SEntry kEntries[] = {
     WithImmediates(kSecond, Use(UADD_I, TwoSources, EUOpcode::Add, UD)),
     WithImmediates(kSecond, Use(IMUL_I, WideProduct, D)),
     WithImmediates(kSecond, Use(UMUL_I, WideProduct, UD)),
-    // Both factors of these two have 16 bits.
+    // The factors of IMUL_I_16BITRESULT and UMUL_I_16BITRESULT have 16 bits.
     WithImmediates(kSecond, Use(IMUL_I_16BITRESULT, TwoSources, EUOpcode::Mul, D)),
     WithImmediates(kSecond, Use(UMUL_I_16BITRESULT, TwoSources, EUOpcode::Mul, UD)),
     WithImmediates(kSecond, Use(UOR_I, TwoSources, EUOpcode::Or, UD)),

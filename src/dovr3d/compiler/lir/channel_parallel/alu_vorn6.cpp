@@ -20,7 +20,7 @@ public:
 
 private:
     SNativeOperand GetSource(uint32_t source);
-    // Puts what the function will overwrite into the accumulators.
+    // Puts into the accumulators what the mathematical function will overwrite.
     void Save();
     void Restore(const SExecution& execution, uint32_t components);
     template <class Action>
@@ -49,8 +49,8 @@ uint32_t CMathEmission::Emit() {
     const SNativeOperand first = GetSource(0);
     const SNativeOperand second =
         operation_.operandCount > 1 ? GetSource(1) : NullRegister(EUType::F);
-    // The function overwrites components outside its result, too. They are restored if somebody
-    // reads them.
+    // The mathematical function overwrites components outside its result, too. They are restored if
+    // somebody reads them.
     uint32_t unwritten = result_.writeMask ^ kAllChannels;
     if (operation_.function != EUMathFunction::SineAndCosine) {
         const uint32_t added = instruction_.GetAddedSourceCount();
@@ -75,7 +75,7 @@ uint32_t CMathEmission::Emit() {
     return emitter_.GetResult();
 }
 
-// The function reads its sources from the beginning of a native register.
+// A mathematical function reads its sources from the beginning of a native register.
 SNativeOperand CMathEmission::GetSource(uint32_t source) {
     const SNativeOperand vector = emitter_.GetVector(source, operation_.type);
     if (vector.IsImmediate() || !vector.element)

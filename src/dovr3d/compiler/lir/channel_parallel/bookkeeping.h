@@ -1,5 +1,6 @@
 // What a stage computes besides the shader's own arithmetic: moves, bits and sums with a constant,
-// on headers, counters and control words. They run in every channel, whoever else does.
+// on headers, counters and control words. These instructions run in every channel, whether it is
+// switched on or not.
 //
 // The register count of an instruction is that of each of its operands. It computes in its own
 // channels, from their first register on. When its mask leaves components out, all that it does not

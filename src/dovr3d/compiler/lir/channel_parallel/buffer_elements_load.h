@@ -17,7 +17,7 @@ struct SBufferElements {
     static constexpr uint32_t kCount = 4;
 
     uint32_t resource = 0;
-    // What is added to the address for each of the elements.
+    // What is added to the address to reach each of the elements.
     std::array<uint32_t, kCount> offsets{};
 };
 

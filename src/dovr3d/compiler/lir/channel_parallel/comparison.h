@@ -24,7 +24,7 @@ public:
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
     bool HasRegisterDestination() const { return hasRegisterDestination_; }
 
-    // EComparison::None leaves the comparison as it is.
+    // Sets what the instruction tests; EComparison::None changes nothing.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;

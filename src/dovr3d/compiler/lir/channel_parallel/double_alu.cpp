@@ -20,7 +20,7 @@ struct SDoubleOperation {
     uint32_t sourceCount = 1;
     // The condition for which a "sel" takes a source.
     EUCondition condition = EUCondition::None;
-    // The type of a conversion's other side, which is no double.
+    // The type of the operand of a conversion that is no double.
     EUType type = kDouble;
 };
 

@@ -30,7 +30,7 @@ public:
         : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, false) {}
 
     bool IsDoublePrecision() const override { return true; }
-    // Only moves read a double's components apart.
+    // Only moves treat the two components of a double separately.
     bool IsComponentWise() const override { return false; }
     bool SupportsComponentMask(uint32_t, bool) const override { return false; }
     bool IsFoldTargetOpcode() const override { return false; }

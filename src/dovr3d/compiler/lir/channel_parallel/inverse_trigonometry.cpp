@@ -14,12 +14,14 @@ namespace {
 
 using SExecution = CNativeEmitter::SExecution;
 
-// What a step can name: first the temporary registers, then the accumulator and a constant. The
-// hardware's functions (square root, reciprocal) compute in U and Q alone.
+// The operands that a step of the computation can name: first the temporary registers, then the
+// accumulator and a constant. The hardware's functions (square root, reciprocal) compute in U and Q
+// alone.
 enum EPlace : uint8_t { U, Q, U2, U4, A, B, Accumulator, Constant };
 static_assert(Accumulator == kInverseTrigonometryRegisters);
 
-// "mac" adds the product of its sources to the accumulator.
+// One step of the computation, a native instruction. "mac" adds the product of its sources to the
+// accumulator.
 struct SStep {
     EUOpcode native;
     EPlace result;
@@ -55,7 +57,7 @@ constexpr SStep kArcCosine[] = {
     MultiplyAdd(A, B, U4),
     {EUOpcode::Mul, Q, U, Constant, 2.0f},
 };
-// The arc cosine of numbers from here on counts as 0.
+// The arc cosine of a number from this one up to 1 counts as 0.
 constexpr float kLargestCosine = 0.999998f;
 constexpr float kPi = 3.1415925f;
 
@@ -104,7 +106,7 @@ private:
     void ComputeArcTangent();
     void Run(std::span<const SStep> steps);
     void Apply(EUMathFunction function, EPlace place, const SExecution& execution);
-    // Sets the flag where `value` compares so with the limit.
+    // Sets the flag where `value` compared with the limit meets the condition.
     void Compare(const SNativeOperand& value, EUCondition condition, float limit);
     SExecution IfFlag(bool isSet) const;
 

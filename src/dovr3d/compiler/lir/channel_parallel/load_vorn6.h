@@ -24,7 +24,7 @@ public:
         : CVorn4LIRInstruction(pool, EInstructionKind::ChannelParallelLoadVorn6,
               static_cast<uint32_t>(opcode), simdWidth) {}
 
-    // Ignores a number that the message has no room for.
+    // Sets which buffer is read. Ignores a number that the message has no room for.
     void SetResourceIndex(uint32_t resource) {
         constexpr uint32_t kResources = 256;
         if (resource < kResources)

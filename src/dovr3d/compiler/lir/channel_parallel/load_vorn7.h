@@ -31,7 +31,7 @@ public:
               static_cast<uint32_t>(opcode), simdWidth),
           hasResourceIndex_(hasResourceIndex) {}
 
-    // Ignores a number that the message has no room for.
+    // Sets which buffer is read. Ignores a number that the message has no room for.
     void SetResourceIndex(uint32_t resource) {
         constexpr uint32_t kResources = 256;
         if (resource < kResources)

@@ -42,8 +42,8 @@ uint32_t CVorn7CPIndexInstruction::SetUpOperands() {
 
 void CVorn7CPIndexInstruction::LoadAddresses(
     CVectorEmitter& emitter, const SNativeOperand& index, uint32_t firstOfArray) const {
-    // A register of the array has a vector of the first vertex and behind it one of the second.
-    // Inputs that both vertices read are packed instead.
+    // Each register of an indexed array holds a vector of the first vertex and behind it one of the
+    // second. Inputs that both vertices read are packed instead.
     const uint32_t vertices = emitter.GetVertexCount();
     const bool isPacked = vertices == 1 || Is(GET_INDEXED_REG_INPUT_DUALINSTANCE);
     const uint32_t shift = isPacked ? 4 : 5;

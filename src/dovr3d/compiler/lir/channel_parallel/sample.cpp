@@ -119,8 +119,8 @@ CVorn4LIRInstruction::SPayloadElement CVorn4CPSampleInstruction::LocateInPayload
     bool isFound = position == GetWholeRegisterCount(GetSimdWidth()) && parameterRegisterCount_;
     for (uint32_t i = 0; i < kComponents; ++i)
         isFound &= !FindOrigin(i).source;
-    // Message registers cannot be read again, as a level that comes in the coordinates' w would
-    // have to be.
+    // A texture level that comes in the coordinates' w would have to be read again from the
+    // message, which message registers do not allow.
     const bool hasMessageRegisters = GetPayloadDestination() == kNoDestination;
     for (uint32_t i = kComponents; hasMessageRegisters && i < parameterRegisterCount_ * kComponents;
          ++i)

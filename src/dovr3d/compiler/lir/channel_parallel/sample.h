@@ -31,11 +31,11 @@ struct SNativeOperand;
 struct SParallelSampleOperation;
 
 struct SParallelSampleOptions {
-    // The count includes the layer of an array. It matters for gradients alone.
+    // The number of coordinates, with the layer of an array. It matters for gradients alone.
     uint32_t coordinateCount = 1;
     bool isArray = false;
-    // These two give the instruction a source each that tells the resource or the sampler. From
-    // generation 7 on.
+    // hasResourceIndex and hasSamplerIndex each give the instruction one more source, which tells
+    // the resource or the sampler. From generation 7 on.
     bool hasResourceIndex = false;
     bool hasSamplerIndex = false;
     STexelOffsets offsets{};

@@ -7,7 +7,8 @@ namespace Dovr3D {
 
 std::optional<CVectorConstant> CVectorConstant::FromSource(const CVorn4LIRInstruction& instruction,
     uint32_t source, EUType type, uint32_t mask, const CVorn4RegImmedMap& known) {
-    // IsImmediate() would not do: immediate 0 may belong to the instruction itself.
+    // Asks for the source's own mark. IsImmediate() would not do: immediate 0 may belong to the
+    // instruction itself.
     const SReadSlot& slot = instruction.Source(source);
     if (!slot.count)
         return CVectorConstant(mask, instruction.GetImmediate(source));

@@ -40,7 +40,7 @@ public:
     // The accumulator, in the half of its register in which an instruction that writes `operand`
     // leaves it.
     static SNativeOperand GetAccumulator(const SNativeOperand& operand, uint32_t index = 0);
-    // The one of a pair of temporary registers that begins at this element of its native register.
+    // Of a pair of temporary registers, the one that begins at this element of its native register.
     SNativeOperand GetTemporary(uint32_t pair, uint32_t element, EUType type);
 
     // Reads or writes the element with one channel for each vertex: with two vertices, the second
@@ -86,7 +86,7 @@ public:
     // Copies to the destination the old values that its other components, and channels without
     // predicate, keep.
     void KeepPreviousValue(uint32_t destination = 0);
-    // Does the same for the flag that a comparison writes.
+    // Copies to the flag that a comparison writes the old bits that it must keep.
     void KeepPreviousFlag();
 
     // Serves native instructions that write one result and leave the other in the accumulator.

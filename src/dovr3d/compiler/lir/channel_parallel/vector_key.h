@@ -10,8 +10,8 @@
 
 namespace Dovr3D {
 
-// Fills in the header, all that is read and the opcode. Answers 2 when the instruction does not
-// fit.
+// Fills in the key's header, all that is read and the opcode. Answers 2 when the instruction does
+// not fit into the key.
 template <class Key>
 uint32_t FillReadSlotKey(const CVorn4LIRInstruction& instruction, Key& key) {
     const uint32_t result = instruction.CVorn4LIRInstruction::GetValueNumberingHashKey(key);

@@ -39,7 +39,7 @@ using enum ECount;
 struct SOperands {
     std::array<ECount, 8> sources{};
     std::array<ECount, 3> destinations{Value};
-    uint32_t immediates = 0; // beyond one for each source
+    uint32_t immediates = 0; // immediates of the instruction besides one for each source
 };
 
 SOperands GetOperands(EAluOpcode opcode) {

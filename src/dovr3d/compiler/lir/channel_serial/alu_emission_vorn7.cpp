@@ -151,14 +151,14 @@ void CVorn7AluEmission::RecalculateScratch() {
     constexpr uint32_t kOtherFields = 0x3FF;
     constexpr SStep kSteps[] = {
         {EUOpcode::And, Scratch, {FromHeader, Scratch}, {Constant, ~kOtherFields}},
-        // These steps subtract the offset that the header has counted ...
+        // The first steps subtract the offset that the header has counted ...
         {EUOpcode::And, Size, {FromHeader, Size}, {Constant, kSizeField}},
         {EUOpcode::And, Spare, {FromHeader, Scratch}, {Constant, kThreadField}},
         {EUOpcode::Add, Size, {FromResult, Size}, {Constant, 1}},
         {EUOpcode::Mul, Spare, {FromResult, Size}, {FromResult, Spare}},
         {EUOpcode::Mul, Spare, {FromResult, Spare}, {Constant, 1024}},
         {EUOpcode::Subb, Scratch, {FromResult, Scratch}, {FromResult, Spare}},
-        // ... and these add the one at which the thread's memory begins.
+        // ... and the last ones add the offset at which the thread's memory begins.
         {EUOpcode::Mov, Spare, {Constant, 512}, {}},
         {EUOpcode::Shl, Size, {FromResult, Spare}, {FromResult, Size}},
         {EUOpcode::And, Spare, {FromHeader, Scratch}, {Constant, kThreadField}},

@@ -263,7 +263,8 @@ void CAluEmission::JoinMasks() {
     };
     const SNativeOperand result = emitter_.GetResultPlace(0, EUType::UD);
     const SNativeOperand joined = CChannelEmitter::GetPixelMask(result);
-    // The masks cannot be joined in a message: it cannot be read again.
+    // The pixel masks are joined in the result, or in the address register if the result goes into
+    // a message: a message cannot be read again.
     const SNativeOperand scratch = instruction_.passState.writesPayload
                                        ? ArchitectureRegister(EURegister::kAddress, EUType::UW)
                                        : joined;

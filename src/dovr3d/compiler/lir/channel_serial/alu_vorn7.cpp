@@ -67,7 +67,7 @@ bool CVorn7CSALUInstruction::WritesAllChannels(uint32_t destination) const {
 
 bool CVorn7CSALUInstruction::HasSourceDestinationConflict() const {
     switch (GetAluOperation(GetAluOpcode()).form) {
-    // These forms read sources after they have begun to write.
+    // Instructions of these forms read sources after they have begun to write.
     case EAluForm::MultiplyAdd:
     case EAluForm::MixedMultiplyAdd:
     case EAluForm::BitFieldInsert:
@@ -113,7 +113,7 @@ uint32_t CVorn7CSALUInstruction::DropUnneededPartialWriteSources(
     for (uint32_t i = 0; i <= temporary; ++i) {
         if (!isDroppable(i))
             continue;
-        // The table must forget the registers while the instruction still names them.
+        // The mapping table must forget the registers while the instruction still names them.
         if (isRecorded)
             RemoveFromSSAMappingTable(table);
         isRecorded = false;

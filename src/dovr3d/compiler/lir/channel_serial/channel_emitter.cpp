@@ -8,13 +8,13 @@ namespace Dovr3D {
 
 namespace {
 
-// A value of a narrow type stands in the low part of a doubleword, so its elements lie this far
-// apart.
+// The distance between the elements of a value: those of a narrow type stand in the low part of a
+// doubleword each.
 constexpr uint32_t GetStride(EUType type) {
     return ElementOffset(1, EUType::UD) / ElementOffset(1, type);
 }
 
-// There are no immediates of a byte.
+// Makes an immediate of the type, or of words for bytes: there are no immediates of a byte.
 constexpr SNativeOperand MakeImmediate(uint32_t value, EUType type) {
     const auto extended = static_cast<uint32_t>(ReadInteger(value, type));
     if (type == EUType::UB)

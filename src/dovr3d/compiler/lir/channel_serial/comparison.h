@@ -29,7 +29,7 @@ public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
 
-    // EComparison::None leaves the comparison as it is.
+    // Sets what the instruction tests; EComparison::None changes nothing.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;

@@ -21,7 +21,7 @@ public:
         : CVorn4LIRInstruction(pool, EInstructionKind::ChannelSerialLoadVorn6,
               static_cast<uint32_t>(opcode), simdWidth) {}
 
-    // Ignores a number that the shader cannot have.
+    // Sets which buffer is read. Ignores a number that the shader cannot have.
     void SetResourceIndex(uint32_t resource) {
         constexpr uint32_t kResources = 128;
         if (resource < kResources)

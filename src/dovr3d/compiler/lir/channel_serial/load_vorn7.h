@@ -24,8 +24,8 @@ public:
         : CVorn7CSMemoryInstruction(pool, EInstructionKind::ChannelSerialLoadVorn7, opcode,
               operation, simdWidth, options) {}
 
-    // Only reads of read-only memory can stand for one another: elsewhere others may write between
-    // them.
+    // Of two equal reads one can replace the other only in read-only memory: elsewhere the memory
+    // may be written between them.
     bool IsValueNumberingCandidate() const override {
         return GetOperation().memory == EMemoryKind::Resource;
     }

@@ -49,7 +49,7 @@ public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
 
     uint32_t GetResourceIndex() const { return resourceIndex_; }
-    // Ignores a number that the shader cannot have.
+    // Sets which resource is accessed. Ignores a number that the shader cannot have.
     void SetResourceIndex(uint32_t resource);
 
     bool IsAtomicOperation() const { return operation_.action == EMemoryAction::Atomic; }
@@ -58,9 +58,9 @@ public:
     // How many sources make up the address, if this is an addition that ExpandToScalarAtomic can
     // rewrite, else 0.
     uint32_t GetAggregatableAddressCount() const;
-    // Makes one addition of those of all channels, whose address must be the same. Instructions
-    // that GetAggregatableAddressCount does not accept stay as they are, without parts; so do those
-    // where this fails.
+    // Joins the additions of all channels, whose address must be the same, into a single one.
+    // Instructions that GetAggregatableAddressCount does not accept stay as they are, without
+    // parts; so do those where this fails.
     uint32_t ExpandToScalarAtomic(const SPlatformDescriptor& descriptor,
         CVorn4ShaderSymbolTable& symbols, SScalarAtomicParts& parts);
     // Goes back to one addition for each channel; the parts are no longer needed.

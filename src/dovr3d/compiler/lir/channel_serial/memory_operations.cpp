@@ -53,7 +53,8 @@ constexpr SAtomicFamily kAtomicFamilies[] = {
     {ATOMIC_XOR_RAW_UAV, EAtomicOperation::Xor},
 };
 
-// The distances between opcodes show that no atomic operation lacks a place.
+// The distance between two opcodes. It serves to check that every atomic operation has an opcode
+// for each place.
 constexpr uint32_t GetDistance(EAluOpcode first, EAluOpcode last) {
     return static_cast<uint32_t>(last) - static_cast<uint32_t>(first);
 }
@@ -92,7 +93,8 @@ std::optional<SMemoryOperation> GetMemoryOperation(EAluOpcode opcode) {
         return other->operation;
 
     for (const SAtomicFamily& family : kAtomicFamilies) {
-        // The difference wraps around for opcodes before the family.
+        // For an opcode that stands before the family's first one the difference wraps around and
+        // is too large, too.
         const uint32_t index = static_cast<uint32_t>(opcode) - static_cast<uint32_t>(family.first);
         if (index >= std::size(kAtomicPlaces))
             continue;

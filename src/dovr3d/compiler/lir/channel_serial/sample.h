@@ -34,11 +34,11 @@ struct SSampleOperation;
 struct SSampleOptions {
     // The size of one value: 1 register for 8 channels, 2 for 16.
     uint32_t registerCount = 1;
-    // The count includes the layer of an array.
+    // The number of coordinates, with the layer of an array.
     uint32_t coordinateCount = 1;
     bool isArray = false;
-    // These two give the instruction a source each that tells the resource or the sampler. From
-    // generation 7 on.
+    // hasResourceIndex and hasSamplerIndex each give the instruction one more source, which tells
+    // the resource or the sampler. From generation 7 on.
     bool hasResourceIndex = false;
     bool hasSamplerIndex = false;
     STexelOffsets offsets{};
@@ -63,9 +63,9 @@ public:
     // Tells that the resource is one of those that the shader may write.
     void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
 
-    // These set modifiers for everything that the shader's address operand brings, level and bias
-    // included, and for the reference. Each source has modifiers of its own besides.
-    // No caller reaches this.
+    // The functions SetCoordinate… set modifiers for everything that the shader's address operand
+    // brings, level and bias included, and for the reference. Each source has modifiers of its own
+    // besides. No caller reaches this.
     void SetCoordinateNegate(bool negate);
     void SetCoordinateAbsolute(bool absolute);
     void SetReferenceNegate(bool negate);
@@ -105,8 +105,8 @@ protected:
     SPayloadElement LocateInPayload(uint32_t position) const override;
     // From generation 7 on the message is built in general registers.
     bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
-    // Translate the number of a source into its place among the message's parameters, and back
-    // again.
+    // GetMessagePlace and its counterpart translate the number of a source into its place among the
+    // message's parameters, and back again.
     uint32_t GetMessagePlace(uint32_t source) const;
     uint32_t FindSource(uint32_t place) const;
     uint32_t DropHeader(CVorn4SSAMappingTable& table);

@@ -15,8 +15,8 @@ struct SSampleOperation {
 
     EAluOpcode opcode;
     ESamplerMessage message;
-    // How many coordinates an instruction may have; none for questions that don't depend on a
-    // place.
+    // The least and the greatest number of coordinates that an instruction may have; none for
+    // questions that don't depend on a place.
     struct SRange {
         uint8_t fewest = 0;
         uint8_t most = 0;

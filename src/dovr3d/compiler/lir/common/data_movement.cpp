@@ -80,7 +80,8 @@ bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
 }
 
 bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
-    // The opcodes excluded here depend on which channels run, or change how others compute.
+    // Movements that are no plain computation: they depend on which channels run, or change how
+    // others compute.
     return CVorn4LIRInstruction::IsPlainComputation() && !HasFixedRegisters() &&
            !Is(ACTIVE_CHANNEL_MASK) && !Is(GET_ACTIVE_CHANNEL) &&
            !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
@@ -97,7 +98,7 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
     case COPYFLAG:
     case USEREG:
         return false;
-    // These opcodes write their destination before they read the last source.
+    // Instructions with these opcodes write their destination before they read the last source.
     case LOADSCATTEREDCONSTANT:
     case LOADDUALCONSTANT:
     case LOADBLOCKCONSTANT:

@@ -86,8 +86,8 @@ public:
     uint32_t FillConstantRange(
         uint32_t rowWidth, int32_t offset, SConstantBufferBlockDesc& description) const;
 
-    // ---- For reads of scratch memory: how many writes to indexed temporaries (array), to indexed
-    // outputs and for spilled values the translator had made before.
+    // ---- For reads of scratch memory, three counts: how many writes to indexed temporaries
+    // (array), to indexed outputs and for spilled values the translator had made before.
 
     void SetArrayWriteCount(uint32_t count) { writeCounts_[0] = count; }
     void SetOutputWriteCount(uint32_t count) { writeCounts_[1] = count; }
@@ -95,8 +95,8 @@ public:
 
     // ---- Operands
 
-    // Gives a destination without registers some first. No caller reaches this, nor the next
-    // function.
+    // Makes the temporary's register the destination, which gets room for registers first if it has
+    // none. No caller reaches this, nor the next function.
     void SetDestinationFromTemporary(uint32_t destination, CTemporaryRegister& temporary);
     void SetSourceFromTemporary(
         uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);
@@ -134,7 +134,8 @@ public:
     bool IsDualOrBlockConstantLoad() const override;
     bool IsReplicateComponent() const override { return Is(ECommonOpcode::REPLICATECOMPONENT); }
     bool IsReplicateVector() const override { return Is(ECommonOpcode::REPLICATEVECTOR); }
-    // Writes of blocks take whole registers, which a copy's source need not fill.
+    // Writes of blocks take whole registers. The source of a copy may be smaller, so they must not
+    // read that instead.
     bool AcceptsCopyPropagation() const override {
         return !IsBetween(GetCommonOpcode(), ECommonOpcode::WRITEBLOCKSCRATCHREG_SPILL_I,
             ECommonOpcode::WRITEBLOCKSCRATCHREG);
@@ -160,7 +161,7 @@ public:
 
     // Whether the message's payload is the last destination.
     virtual bool HasPayloadDestination() const { return false; }
-    // Tells which cache serves the message's reads.
+    // Tells through which cache the message reads.
     virtual EUDataPort GetDataPortTarget(const CVorn4CodeGeneratorContext& context) const;
     virtual EUSharedFunction GetWriteSharedFunctionId() const;
 

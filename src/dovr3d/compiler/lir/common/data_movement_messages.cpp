@@ -88,8 +88,8 @@ private:
 
     struct SBlock {
         uint32_t index;
-        uint32_t count;     // the compiler's registers
-        uint32_t registers; // the hardware's registers
+        uint32_t count;     // the piece's size in the compiler's registers
+        uint32_t registers; // the same in the hardware's registers
         SExecution execution;
         EBlockSize size;
     };
@@ -119,7 +119,7 @@ private:
     const uint32_t headerLength_; // 0 without a header
     // At width 4 two of the compiler's registers share one hardware register.
     const bool hasHalfRegisters_;
-    // The descriptor that a0.0 holds, once the first message with a computed one is out.
+    // The descriptor that a0.0 holds, once a message with a computed descriptor has been sent.
     std::optional<uint32_t> loadedDescriptor_;
 };
 
@@ -177,7 +177,7 @@ uint32_t CMessageEmission::Emit() {
 // ---- What all messages need
 
 uint32_t CMessageEmission::GetSurface() const {
-    // This surface stands for the thread's own scratch memory.
+    // The surface number that stands for the thread's own scratch memory.
     constexpr uint32_t kScratchMemory = 255;
 
     // A buffer index that the kernel computes counts from the first buffer.
@@ -323,7 +323,7 @@ void CMessageEmission::WriteScattered() {
 
 CMessageEmission::SBlock CMessageEmission::GetBlock(
     std::span<const uint32_t> registers, uint32_t index) const {
-    // Counts the registers that follow each other in the hardware, too.
+    // Counts how many of the operand's next registers follow each other in the hardware, too.
     const auto countRun = [&](uint32_t most) {
         uint32_t count = 1;
         while (count < most && index + count < registers.size() &&
@@ -365,7 +365,7 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
 }
 
 void CMessageEmission::WriteBlockOffset(const SBlock& block, std::optional<uint32_t> base) {
-    constexpr uint32_t kOffsetElement = 2; // of the message's header
+    constexpr uint32_t kOffsetElement = 2; // the element of a message's header that has the offset
     const uint32_t rowsPerRegister = hasHalfRegisters_ ? 1 : kRowsPerRegister;
     const uint32_t offset = instruction_.GetImmediate(0);
     const uint32_t first = instruction_.IsConstantLoad() ? offset : offset * rowsPerRegister;
@@ -393,7 +393,8 @@ void CMessageEmission::ReadBlocks(std::optional<uint32_t> base) {
 void CMessageEmission::WriteBlocks(std::optional<uint32_t> base) {
     constexpr uint32_t kValue = 0;
     const auto registers = GetOperandRegisters(kValue);
-    // An immediate has no register that tells how often it is to be written.
+    // Only registers can be written in blocks: an immediate does not tell how often it is to be
+    // written.
     if (registers.empty())
         return emitter_.Follow(kInvalidRequest);
     WriteHeader();

@@ -110,7 +110,8 @@ constexpr SOperands kOperands[] = {
     {LOADDUALCONSTANT_SAMPLER, Value, {Header, One}, SampledValue},
 };
 
-// FindOperands takes the first opcodes' numbers as indices.
+// The table's first entries must stand in the order of their opcodes: FindOperands takes these as
+// indices.
 static_assert([] {
     for (uint32_t i = 0; i <= static_cast<uint32_t>(ACTIVE_CHANNEL_MASK); ++i) {
         if (static_cast<uint32_t>(kOperands[i].opcode) != i)

@@ -37,7 +37,8 @@ private:
         for (uint32_t i = 0; i < GetRegisterCount(); ++i)
             emit(emitter_.GetExecution(i, 1), i, GetTarget(i));
     }
-    // Does the same for as many registers at once as one instruction can write.
+    // Calls emit(execution, index, destination) for as many registers at once as one instruction
+    // can write.
     template <class Emit>
     void ForEachPart(Emit emit) {
         if (GetRegisterCount() == 2 && AreTargetsAdjacent())

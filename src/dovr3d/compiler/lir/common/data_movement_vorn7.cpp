@@ -25,7 +25,8 @@ bool CVorn7CommonDataMovementInstruction::HasMessageHeader() const {
 }
 
 bool CVorn7CommonDataMovementInstruction::HasSourceDestinationConflict() const {
-    // These instructions build the payload, or join halves, while sources are still to be read.
+    // Messages and joins of halves write before they have read everything: they build the payload,
+    // or join halves, while sources are still to be read.
     return IsMessage() || (Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && GetDestinationCount() > 1) ||
            CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict();
 }
@@ -122,7 +123,7 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitValueOfChannel(
             emitter.GetSource(1));
         value = DestinationRegisters(1)[0];
     }
-    // a0.0 holds descriptors, so the address goes elsewhere.
+    // The element of a0 that takes the address: a0.0 holds descriptors.
     constexpr uint32_t kAddress = 2;
     constexpr uint32_t kLargestOffset = 511;
     constexpr uint32_t kBytesShift = 2;

@@ -59,7 +59,7 @@ public:
     ECommonOpcode GetCommonOpcode() const { return static_cast<ECommonOpcode>(GetOpcode()); }
     bool IsAlign16() const { return form_.isAlign16; }
 
-    // EComparison::None leaves the comparison as it is.
+    // Sets what the branch tests; EComparison::None changes nothing.
     void SetConditionalModifier(EComparison comparison) {
         if (comparison != EComparison::None)
             comparison_ = comparison;
@@ -109,7 +109,8 @@ protected:
     // instruction.
     CVorn6EUInstructionEncoder& BeginInstruction(
         CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
-    // Answers 2 when the hardware cannot ask all channels together.
+    // Encodes the flag that decides the branch. Answers 2 when all channels must agree and the
+    // hardware cannot test that.
     uint32_t SetBranchPredicate(CVorn6EUInstructionEncoder& encoder) const;
 
 private:

@@ -124,7 +124,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext&
             context.GetRegisterNumber(SourceRegisters(0)[0]), place, EUType::D);
     encoder.SetSourceRegion(0, kReturnRecord);
     emitter.Follow(context.AddInstruction(encoder.GetNativeInstruction()));
-    // After the return instruction the thread comes here only while some of the callers have not
+    // Behind a return instruction the thread goes on only while some of the callers have not
     // returned yet. Their record is still needed, so the pointer goes back behind it.
     if (hasStack)
         MoveStackPointer(emitter, pointer, kReturnRecordSize);

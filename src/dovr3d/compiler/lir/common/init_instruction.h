@@ -13,7 +13,8 @@ enum class EInitOpcode : uint32_t { Registers = 0, Flag = 1 };
 
 class CVorn4InitInstruction final : public CVorn4LIRInstruction {
 public:
-    // Registers are destination 0. A flag is the only fixed destination, and one register.
+    // What is defined is destination 0 if it is registers, or the only fixed destination, of one
+    // register, if it is a flag.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EInitOpcode opcode, uint32_t registerCount, CVorn4InitInstruction*& out);
     CVorn4InitInstruction(CMultiPoolAllocator& pool, EInitOpcode opcode, uint32_t registerCount)

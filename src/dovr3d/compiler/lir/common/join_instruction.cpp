@@ -79,7 +79,7 @@ uint32_t CVorn4CommonJoinInstruction::GetValueNumberingHashKey(
     if (!Succeeded(result))
         return result;
     auto& key = static_cast<SVorn4CommonJoinValueNumberingHashKey&>(header);
-    // The key has no room for immediates.
+    // The value-numbering key has no room for immediates.
     if (GetImmediateMask() || GetSourceCount() > std::size(key.registerCounts) ||
         !FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;

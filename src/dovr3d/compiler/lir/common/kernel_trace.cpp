@@ -10,8 +10,8 @@ using enum ECommonOpcode;
 
 namespace {
 
-// Places in the record: elements, and bytes for the clock's events at the thread's begin and end,
-// which stand beside the kernel's 16-bit identity.
+// Places in the trace record of a thread: elements, and bytes for the clock's events at the
+// thread's begin and end, which stand beside the kernel's 16-bit identity.
 constexpr uint32_t kStartTime = 0; // a time fills two elements
 constexpr uint32_t kIdentity = 2;
 constexpr uint32_t kStartEventByte = 10;

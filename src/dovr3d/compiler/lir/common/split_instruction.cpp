@@ -62,7 +62,7 @@ uint32_t CVorn4CommonSplitInstruction::GetValueNumberingHashKey(
     if (!Succeeded(result))
         return result;
     auto& key = static_cast<SVorn4CommonSplitValueNumberingHashKey&>(header);
-    // The key has no room for an immediate.
+    // The value-numbering key has no room for an immediate.
     if (GetImmediateMask() || !FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;
     key.registerCount = Source(0).count;

@@ -87,7 +87,7 @@ uint32_t CVorn6CommonSyncInstruction::EmitFence(CVorn4CodeGeneratorContext& cont
                     .kind = EUDataPortWrite::DWordScattered,
                     .control = kEightDWords,
                     .bindingTableIndex = kNoBindingTableIndex}))});
-    // Reading the answer waits for it.
+    // Reading the fence's answer makes the thread wait for it.
     emitter.Move(kWholeRegister, response, response);
     return emitter.GetResult();
 }
@@ -168,8 +168,8 @@ uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& conte
 }
 
 uint32_t CVorn7CommonSyncInstruction::EmitThreadBarrier(CVorn4CodeGeneratorContext& context) const {
-    // Element 2 of the message's header tells which barrier it is, the register that is notified
-    // and how many threads come.
+    // Element 2 of the barrier message's header tells which barrier it is, the register that is
+    // notified and how many threads come.
     constexpr uint32_t kRegisterShift = 16;
     constexpr uint32_t kSetsCount = 0x8000;
     constexpr uint32_t kCountShift = 9;

@@ -56,12 +56,13 @@ uint32_t CVorn6ComputeShaderALUInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// These opcodes prepare the header where it stands, for spills that are yet to come.
+// Opcodes that prepare the thread's header for spills must stay: the spills that read it are yet to
+// come.
 bool CVorn6ComputeShaderALUInstruction::HasSideEffects() const {
     return Is(COMPUTE_SURFACE_SCRATCH_BASE) || Is(ZERO_GLOBAL_OFFSET);
 }
 
-// These opcodes change only a part of their result, the rest of which keeps its value.
+// Opcodes that change only a part of their result count as predicated: the rest keeps its value.
 bool CVorn6ComputeShaderALUInstruction::IsPredicated() const {
     return Is(COMPUTE_TGSM_START_OFFSET) || Is(UPDATE_ACTIVE_CHANNEL_MASK) ||
            Is(COMPUTE_SCRATCH_THREAD_ID) || Is(ZERO_GLOBAL_OFFSET);

@@ -16,7 +16,8 @@ using EMask = CNativeEmitter::EMask;
 
 constexpr uint32_t kBytesToDWords = 2; // a shift count
 
-// The codes stand in the order of the opcodes POINTER_ATOMIC_….
+// The codes of atomic operations in messages. They stand in the order of the opcodes
+// POINTER_ATOMIC_….
 constexpr uint8_t kVorn6Atomics[] = {0, 1, 12, 11, 5, 4, 8, 9, 10, 6, 23};
 constexpr EAtomicOperation kAtomics[] = {EAtomicOperation::Add, EAtomicOperation::Subtract,
     EAtomicOperation::SignedMaximum, EAtomicOperation::SignedMinimum,

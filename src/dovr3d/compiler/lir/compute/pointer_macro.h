@@ -22,8 +22,8 @@ struct SPointerMacro {
     uint32_t componentMask = 1;
     uint32_t elementSize = kComponentSize;
     bool isAligned = false;
-    // Both arrays are indexed by component. For an atomic operation `values` has the operand first,
-    // then what the memory is compared with.
+    // The arrays of destinations and values are indexed by component. For an atomic operation
+    // `values` has the operand first, then what the memory is compared with.
     std::array<SLirOperand, kComponents> values{};
     std::array<SLirOperand, kComponents> results{};
 

@@ -1,5 +1,5 @@
 // Changes what a geometry shader tells of each emitted vertex, from generation 7 on:
-// URB_HEADER_SET_CUT that a strip ends behind it, URB_HEADER_SET_SID to which stream it goes.
+// URB_HEADER_SET_CUT that a strip ends with it, URB_HEADER_SET_SID to which stream it goes.
 //
 // Destination 0 is the control data, which go to the URB in front of the vertices, source 0 the
 // vertex's number.

@@ -3,7 +3,7 @@
 //     URB_WRITE   the sources are the vertex, a vector each, then the message's header
 //     FF_SYNC     waits until it is this thread's turn; the header is the only source
 //
-// Both may answer a handle for the next vertex: destination 0.
+// Either opcode may answer a handle for the next vertex: destination 0.
 #pragma once
 
 #include "dovr3d/compiler/lir/lir_opcodes.h"

@@ -27,7 +27,8 @@ uint32_t CVorn4GSSvbWriteInstruction::SetUpOperands() {
 uint32_t CVorn4GSSvbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kComponents = CVectorEmitter::kComponents;
-    // Without declarations the message writes nothing; this place says so.
+    // Without declarations the message writes nothing: this value in this element of its header
+    // says so.
     constexpr uint32_t kNowhereElement = 5;
     constexpr uint32_t kNowhere = 0x07FFFFFF;
 

@@ -12,12 +12,13 @@ enum ESource : uint32_t { kHeader, kHandles, kInput };
 constexpr uint32_t kMostInputs = 32;
 constexpr uint32_t kRegisterSize = 32;
 constexpr uint32_t kVectorSize = 16;
-constexpr uint32_t kHandleShift = 2; // four bytes each
+constexpr uint32_t kHandleShift = 2; // converts handles to bytes: they have four each
 constexpr uint32_t kVectorMask = ~(kVectorSize - 1);
 
 } // namespace
 
-// With a handle for either object the vectors of handles take turns, so the distance is doubled.
+// Where each of two objects has its own handles, the vectors of handles alternate between the
+// objects, so the distance is doubled.
 uint32_t CVorn7CPICPHandleInstruction::GetOffset(uint32_t input) const {
     const uint32_t offset = input << kHandleShift;
     return options_.hasOneForEachObject ? offset + (offset & kVectorMask) : offset;

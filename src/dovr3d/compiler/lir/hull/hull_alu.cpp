@@ -65,9 +65,9 @@ uint32_t CVorn7HSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHead
 }
 
 void CVorn7HSALUInstruction::CreateHeader(CVectorEmitter& emitter) const {
-    constexpr uint32_t kHandles = 0b0011; // of both objects
+    constexpr uint32_t kHandles = 0b0011; // mask of the elements with the handles of both objects
     constexpr uint32_t kFirstOffset = 0b1000;
-    constexpr uint32_t kSecondOffset = 0b0001; // in the second half, like kChannels
+    constexpr uint32_t kSecondOffset = 0b0001; // in the header's second half, like kChannels
     constexpr uint32_t kChannels = 0b0010;
 
     const SNativeOperand first = emitter.GetDestination(0);

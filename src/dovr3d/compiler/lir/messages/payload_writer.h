@@ -25,7 +25,7 @@ public:
         return emitter_.GetPayload(first_ + length_, type);
     }
 
-    // Leaves out registers that others write.
+    // Skips registers of the message that other instructions write.
     void Skip(uint32_t registers) { length_ += registers; }
     // Adds a source, for all channels of the execution. The type matters where the source has
     // modifiers or is saturated.

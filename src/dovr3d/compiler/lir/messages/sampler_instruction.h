@@ -44,7 +44,7 @@ protected:
 
     uint32_t GetParameterCount() const { return parameterCount_; }
     void SetParameterCount(uint32_t count) { parameterCount_ = count; }
-    // Answer a bit for each source.
+    // GetNegatedSources and its like answer a bit for each source.
     uint32_t GetNegatedSources() const { return negatedSources_; }
     uint32_t GetAbsoluteSources() const { return absoluteSources_; }
 

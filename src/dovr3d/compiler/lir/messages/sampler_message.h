@@ -80,8 +80,8 @@ enum class ESampleParameter : uint8_t {
 };
 
 enum class ESampleOrder : uint8_t {
-    CoordinatesFirst, // vectors, and everything on generation 6
-    ValuesFirst,      // channels from generation 7 on
+    CoordinatesFirst, // in messages for vectors, and in all of generation 6
+    ValuesFirst,      // in messages for channels from generation 7 on
 };
 
 // The parameters of a message, in its order. Behind the last one stands None.

@@ -48,7 +48,7 @@ uint32_t CPixelAluEmission::Emit() {
     // of words, so channels of 32 bits take every other one.
     constexpr uint32_t kColumns = 0x01000100;
     constexpr uint32_t kRows = 0x01010000;
-    constexpr uint32_t kFirstCorner = 4; // words: x and y of each square
+    constexpr uint32_t kFirstCorner = 4; // the corners begin at this word: x and y of each square
     switch (instruction_.GetPixelOpcode()) {
     case FX:
         LocatePixels(kFirstCorner, kColumns);

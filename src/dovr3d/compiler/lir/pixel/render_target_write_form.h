@@ -11,10 +11,10 @@ namespace Dovr3D {
 // The kind of message, by the numbers in its descriptor.
 enum class ERenderTargetMessage : uint32_t {
     SixteenPixels = 0,
-    // This message writes one colour to sixteen pixels.
+    // Writes one colour to sixteen pixels.
     Replicated = 1,
-    // These two write two colours for each pixel, which the blending combines. Each is for half of
-    // sixteen pixels.
+    // The two DualSource messages write two colours for each pixel, which the blending combines.
+    // Each is for half of sixteen pixels.
     DualSourceLow = 2,
     DualSourceHigh = 3,
     EightPixels = 4,

@@ -92,7 +92,8 @@ void CTemporaryRegister::Assign(EAssignment assignment) {
 }
 
 void CTemporaryRegister::Release() {
-    // The owner of these registers doesn't know that they were split.
+    // Registers that somebody else owns are joined again: their owner doesn't know that they were
+    // split.
     if (!ownsRegisters_)
         JoinAll();
     if (ownsRegisters_)

@@ -55,7 +55,8 @@ public:
 
     // ---- Taking and giving back registers
 
-    // Take fresh registers. AllocateHigh takes them from the end of the pool, where flags are.
+    // Allocate and AllocateHigh take fresh registers for the temporary. AllocateHigh takes them
+    // from the end of the pool, where flags are.
     void Allocate();
     void AllocateHigh();
     // Gives back the registers that the temporary owns, and leaves those of others in their joined
@@ -67,10 +68,10 @@ public:
     // ---- A constant in place of registers
 
     void SetConstant(const uint32_t (&values)[4]);
-    // Ignores a fifth component.
+    // Sets a component of the constant. Ignores a fifth component.
     void SetComponentValue(uint32_t column, uint32_t value);
     bool IsConstant() const { return isConstant_; }
-    // Answers 0 for a fifth component.
+    // A component of the constant; 0 for a fifth one.
     uint32_t GetComponentValue(uint32_t column) const {
         return column < 4 ? componentValues_[column] : 0;
     }

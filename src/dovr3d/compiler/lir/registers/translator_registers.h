@@ -55,7 +55,7 @@ public:
     static constexpr uint32_t kSlots = 32;
     // Takes an empty slot; answers kNone when there is none left.
     uint32_t TakeSymbolSlot();
-    // Whoever holds registers in the slot gives them back before.
+    // Frees the slot, whose registers must have been given back before.
     void GiveBackSymbolSlot(uint32_t slot);
     // Answers kNone for an empty entry and outside the slots.
     uint32_t GetSlotRegister(uint32_t slot, uint32_t row, uint32_t column, uint32_t half) const;

@@ -50,7 +50,8 @@ uint32_t CVorn7CPURBMessageHeaderInstruction::EmitCode(CVorn4CodeGeneratorContex
     SNativeOperand value = IsComputed() ? emitter.GetElement(kValue, field_.isOfSecondObject)
                                         : Immediate(field_.value);
     if (changed.number != header.number) {
-        // The copy of the header may go to the very register that has the value.
+        // The changed header may take the very register that has the new value, so the value is
+        // saved first.
         if (IsComputed() && changed.number == value.number) {
             const SNativeOperand kept = ArchitectureRegister(EURegister::kAccumulator);
             emitter.Move(kOnce, kept, value);

@@ -70,7 +70,7 @@ private:
     using CIndex = Ktl::CHashTable<const CVorn4LIRInstruction*, CPosition, CAllocator>;
 
     static constexpr uint32_t kSearchedLength = 32;
-    // An index keeps its number of buckets; a list that has grown by this factor gets a new one.
+    // An index never gets more buckets; a list that has grown by this factor gets a new index.
     static constexpr uint32_t kIndexGrowth = 8;
 
     bool BuildIndex() {

@@ -51,11 +51,11 @@ public:
         CRegisterSet writtenFlags;
         CRegisterSet readGeneral;
         CRegisterSet readFlags;
-        CRegisterSet allWritten; // by this function and by all that it calls
+        CRegisterSet allWritten; // written by this function and by all that it calls
         CRegisterSet allRead;
         CRegisterSet liveIn;
         CRegisterSet liveInFlags;
-        // What is alive behind the calls of this function, all of them together.
+        // The registers that are alive behind any of the calls of this function.
         CRegisterSet liveOut;
         CRegisterSet liveOutFlags;
 

@@ -105,7 +105,7 @@ uint32_t CVorn4KernelFunctionList::CompileInterfaceBodies(IShaderDecomposer& dec
             }
             hasProgress = true;
         }
-        // The bodies left wait for each other, or for one that is never compiled.
+        // The function bodies that are left wait for each other, or for one that is never compiled.
         if (isWaiting && !hasProgress)
             return kInvalidRequest;
     }

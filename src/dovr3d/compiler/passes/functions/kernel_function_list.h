@@ -41,9 +41,10 @@ public:
 
     struct SCompileInput {
         CVorn4EURegisterAllocator* messageRegisters = nullptr;
-        // The caller has no narrower width to fall back to: spill rather than give up.
+        // The caller has no kernel of fewer channels to fall back to: spill rather than give up.
         bool mustFinish = false;
-        // The caller compiles again because a pass asked for it; those passes then stay off.
+        // The caller compiles again because a pass asked for it. Passes that may ask for that stay
+        // off this time.
         bool isRebuilt = false;
         IShaderDecomposer* decomposer = nullptr;
         CVorn4ShaderSymbolTable* symbols = nullptr;

@@ -25,7 +25,7 @@ public:
 
     virtual uint32_t DecomposeFunction(
         CShaderFunction& function, CVorn4LIRInstructionList& list) = 0;
-    // The kernel of a shader without functions.
+    // Writes the instructions of a kernel whose shader has no functions.
     virtual uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList& list) = 0;
 
     // Null in a stage that writes no pointer macros.
@@ -42,7 +42,7 @@ public:
         // A fill may load all channels, not only those that run: that is faster.
         bool ignoresMask = false;
     };
-    // Both functions put the new instruction in front of the position.
+    // CreateSpillWrite and CreateFillRead put the new instruction in front of the position.
     virtual uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) = 0;
     virtual uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,

@@ -72,7 +72,8 @@ public:
     uint32_t AppendInstruction(CVorn4LIRInstruction* instruction);
     // Inserts in front of the position, which stays on its node.
     uint32_t InsertInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
-    // Does the same for a new instruction, which the SSA mapping table does not know yet.
+    // Inserts in front of the position a new instruction, which the SSA mapping table does not know
+    // yet.
     uint32_t InsertNewInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
     // Inserts behind the position, which moves on to the node behind the new instruction.
     uint32_t InsertInstructionAfter(CPosition& position, CVorn4LIRInstruction* instruction);
@@ -99,8 +100,8 @@ public:
         uint32_t firstSource, const CPosition& position, CVorn4LIRInstruction*& out);
     uint32_t AppendCopyBeforeLast(ECopy copy, uint32_t simdWidth, uint32_t count,
         uint32_t firstDestination, uint32_t firstSource);
-    // Copies one register, in front of whatever ends the block, in the channels that the source
-    // holds.
+    // Copies one register, in front of the instruction that ends the block, in the channels that
+    // the source holds.
     uint32_t InsertCopyAtEnd(ECopy copy, uint32_t simdWidth, uint32_t destination, uint32_t source);
 
     // ---- Edges and trees. Functions answer 8 when memory runs out.
@@ -123,7 +124,8 @@ public:
 
     // The block's place in the graph's array, until a block is inserted there.
     uint32_t id;
-    // The block's numbers, from 1, in reverse postorder over the edges and over the reversed edges.
+    // The numbers that the block has, from 1 on, in reverse postorder over the edges and over the
+    // reversed edges.
     uint32_t forwardOrder = kNotNumbered;
     uint32_t reverseOrder = kNotNumbered;
     SNesting nesting;

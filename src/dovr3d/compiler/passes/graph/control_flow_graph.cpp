@@ -80,7 +80,8 @@ uint32_t CVorn4LIRControlFlowGraph::Clone(uint32_t idOffset, uint32_t ifDepthOff
     out = Create(kernel_, function_);
     if (!out)
         return kOutOfMemory;
-    // Until all is well the copy owns its blocks, so that dropping it drops them.
+    // The copied graph owns its blocks until it is complete, so that after a failure they go with
+    // it.
     const auto fail = [&](uint32_t result) {
         SafeRelease(out);
         return result;

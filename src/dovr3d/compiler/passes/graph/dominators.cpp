@@ -174,7 +174,8 @@ private:
 
 uint32_t ComputeForwardOrder(CVorn4LIRControlFlowGraph& graph) {
     COrderSearch search(graph, kForward, graph.forwardPostorder);
-    // The entry comes last and so gets the first number.
+    // The search from the entry runs last, so that the entry gets the first number in reverse
+    // postorder.
     for (uint32_t i = graph.GetBlockCount(); i--;) {
         CBlock* const block = graph.GetBlocks().GetElement(i);
         if (block->predecessors.GetSize())

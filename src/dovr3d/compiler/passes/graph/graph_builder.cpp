@@ -106,8 +106,8 @@ private:
             return OpenLoop(flow.IsConditionalLoopStart());
         if (flow.IsLoopEnd())
             return CloseLoop(flow.CanFallThrough());
-        // The code behind gets an edge even after a jump that all channels take: those that are
-        // waiting pass there.
+        // An edge leads to the code behind the jump even if all running channels take the jump:
+        // channels that are waiting pass there.
         if (flow.IsBreak() || flow.IsContinue() || flow.IsCase() || flow.IsJump())
             return BeginBlock(current_);
         return kInvalidRequest;

@@ -19,7 +19,7 @@ class CVorn4LIRInstructionList;
 // second, which no channel takes, so that those values count as alive. Whoever leaves it out keeps
 // the parts apart by their dominator siblings.
 //
-// 2 for instructions that don't fit together, such as an else without an if.
+// Answers 2 for instructions that don't fit together, such as an else without an if.
 uint32_t BuildGraph(CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstructionList& instructions,
     bool linksThenToElse);
 

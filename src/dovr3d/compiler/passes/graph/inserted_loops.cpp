@@ -66,7 +66,7 @@ uint32_t SplitLoop(CGraph& graph, uint32_t index) {
 
 uint32_t SplitInsertedLoops(CGraph& graph, bool& hasNewBlocks) {
     const uint32_t blockCount = graph.GetBlockCount();
-    // The number of blocks grows meanwhile.
+    // The number of blocks grows while the loop runs, as blocks are split.
     for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
         CBlock& block = *graph.GetBlocks().GetElement(i);
         if (FindBehindFirstBranch(block) == block.GetInstructions().End())

@@ -8,9 +8,9 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// Such a loop is LOOP, a label, code without branches and phis, ENDLOOP_F and a label. Where there
-// is one, `hasNewBlocks` is set and the graph gets new ids and orders; dominators and liveness are
-// stale.
+// A loop written by a pass is LOOP, a label, code without branches and phis, ENDLOOP_F and a label.
+// Where there is one, `hasNewBlocks` is set and the graph gets new ids and orders; dominators and
+// liveness are stale.
 uint32_t SplitInsertedLoops(CVorn4LIRControlFlowGraph& graph, bool& hasNewBlocks);
 
 } // namespace Dovr3D

@@ -12,8 +12,8 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// Both functions add to the sets. Of a flag that spans two registers the first is added to `flags`,
-// the second to `general`. They answer 8 when a set cannot grow.
+// The two Collect functions add registers to the sets. Of a flag that spans two registers the first
+// is added to `flags`, the second to `general`. They answer 8 when a set cannot grow.
 uint32_t CollectWrittenRegisters(const CVorn4LIRControlFlowGraph& graph,
     Ktl::CBitSet<CAllocator>& general, Ktl::CBitSet<CAllocator>& flags);
 uint32_t CollectReadRegisters(const CVorn4LIRControlFlowGraph& graph,
@@ -22,7 +22,7 @@ uint32_t CollectReadRegisters(const CVorn4LIRControlFlowGraph& graph,
 // What stands in for a register that a pass no longer writes.
 struct SRegisterReplacement {
     bool isReplaced = false;
-    // The value lies in the upper half of the other register.
+    // The value lies in the upper half of the register that stands in.
     bool isUpperHalf = false;
     uint32_t reg = 0;
 };

@@ -21,7 +21,7 @@ public:
 
     uint32_t Solve() {
         const uint32_t count = graph_.GetBlockCount();
-        CRegisterSet waiting(count); // by place in the code
+        CRegisterSet waiting(count); // the blocks that wait for a visit, by their place in the code
         if (waiting.GetSize() != count || !FindPlaces())
             return kOutOfMemory;
         const uint32_t registerCount = alive_.general.GetRegisters().GetSize();
@@ -123,7 +123,7 @@ private:
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             if (phi.passState.isDead || predecessor >= phi.GetValueCount())
                 continue;
-            // The successor may still wait for its first visit, and its sets are then empty.
+            // The successor may not have been visited yet. Its sets are then empty.
             const uint32_t reg = phi.Value(predecessor);
             if ((phi.IsFlagPhi() ? next.flagsIn : next.in).IsSet(reg) &&
                 !GetKind(phi).Add(reg, kAllChannels))
@@ -210,8 +210,8 @@ private:
         return kSuccess;
     }
 
-    // Adds what is alive at the siblings with the same dominator, or at the others. False when
-    // memory ran out.
+    // Adds what is alive at those dominator siblings that have the same immediate dominator as the
+    // block, or at the others. False when memory ran out.
     bool AddSiblings(CBlock& block, bool ofDominator) {
         for (const CBlock* sibling : block.dominatorSiblings) {
             if ((sibling->immediateDominator == block.immediateDominator) == ofDominator &&

@@ -28,9 +28,11 @@ struct SLivenessOptions {
     bool collectsSiblings = false;
     // Takes unused results out of samples, too.
     bool prunesSamples = false;
-    // All that is alive is known: sources that nobody needs leave their instructions.
+    // This is the last walk, and all that is alive is known: sources that nobody needs are removed
+    // from their instructions.
     bool isFinal = false;
-    // No earlier walk has told samples and splits which of their results are needed.
+    // This walk is the first and the last: no earlier one has told samples and splits which of
+    // their results are needed.
     bool isOnlyWalk = false;
 };
 

@@ -10,8 +10,8 @@ class CVorn4LIRInstruction;
 
 bool IsEmptyWrite(CVorn4LIRInstruction& instruction);
 
-// Puts a copy behind each such instruction, which gets the dead mark. Liveness has marked the
-// blocks that hold some.
+// Puts a copy behind each instruction of which only the old value is needed, and gives that
+// instruction the dead mark. Liveness has marked the blocks that hold some.
 uint32_t ReplaceEmptyWrites(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

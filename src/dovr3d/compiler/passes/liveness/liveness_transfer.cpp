@@ -206,7 +206,8 @@ uint32_t CLivenessTransfer::AddFlagSources(CVorn4LIRInstruction& instruction, ui
         }
         if (isAlive || i >= ownCount || !options_.isFinal || !slot.count)
             continue;
-        // Nothing that the flag decides is needed. Before the last sweep this may still change.
+        // Nothing that the flag decides is needed, so the flag isn't either. Before the last walk
+        // this may still change.
         CVorn4SSAMappingTable& table = *graph_.GetKernel().ssa;
         uint32_t result = instruction.RemoveFromSSAMappingTable(table);
         while (slot.count)

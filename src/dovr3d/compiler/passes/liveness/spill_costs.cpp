@@ -57,7 +57,8 @@ private:
         const CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();) {
             const CVorn4LIRInstruction& instruction = **--position;
-            // Even a join that finds its flags in place has registers that must stay.
+            // The registers that an instruction needs for itself must stay, even those of a join
+            // that finds its flags in place.
             KeepOwnRegisters(instruction);
             if (!instruction.IsSelfCopy({}))
                 Visit(instruction);

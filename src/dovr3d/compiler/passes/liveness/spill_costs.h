@@ -12,7 +12,8 @@ class CVorn4LIRControlFlowGraph;
 
 // The costs in all functions of a kernel together.
 struct SSpillCosts {
-    // Both are indexed by register number and have an element for each register.
+    // The arrays in this record are indexed by register number and have an element for each
+    // register.
     Ktl::CArray<float, CAllocator> costs;
     Ktl::CArray<bool, CAllocator> mustStay;
     // The largest number of general registers alive at the same time.

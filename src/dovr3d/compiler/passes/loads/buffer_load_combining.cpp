@@ -174,7 +174,7 @@ private:
     }
 
     // Moves one component of each of the parts into the destination. Each move has a result of its
-    // own, which keeps what the one before it has.
+    // own, which also keeps the components that the moves before it have written.
     void CollectElement(
         const CLirBuilder& b, uint32_t destination, uint32_t parts, uint32_t element) {
         uint32_t collected = symbols_.TakeVirtualRegisters();

@@ -76,7 +76,8 @@ public:
 
 private:
     uint32_t MergeLoads(CBlock& block) {
-        // First see what is needed, as the first load then fetches all of it.
+        // Lists the block's loads before any is changed: the first load of a group fetches what all
+        // of them need.
         loadCount_ = 0;
         for (CPosition position = block.GetInstructions().Begin();
              position != block.GetInstructions().End(); ++position) {

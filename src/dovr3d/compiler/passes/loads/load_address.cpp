@@ -11,8 +11,8 @@ namespace {
 
 using enum EAluOpcode;
 
-// The same address, expressed by what its base was computed from. None when that is not an address
-// again.
+// The same address, expressed by what its base was computed from. None when that is not a register
+// times a factor plus an offset.
 std::optional<SLoadAddress> StepBack(
     const CVorn4SSAMappingTable& table, const SLoadAddress& address) {
     const CVorn4LIRInstruction* const writer = table.GetInstruction(address.base);

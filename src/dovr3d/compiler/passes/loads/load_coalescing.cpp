@@ -150,7 +150,8 @@ private:
         piece.address = *address;
         piece.address.offset -= address->offset % kPieceSize;
         member.parts = FindParts(instruction);
-        // A load that runs into the next piece would need both.
+        // A load whose components run on into the next sixteen bytes would need two loads, so it
+        // stays as it is.
         return member.parts && member.component + CountReadParts(*member.parts) <= kComponents;
     }
 

@@ -90,7 +90,8 @@ public:
         CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();)
             Visit(**--position);
-        // The values whose promises are left were computed in other blocks.
+        // Promises that nobody has taken up at the block's start are broken: their values were
+        // computed in other blocks.
         BreakAllPromises();
         for (CVorn4LIRInstruction* instruction : instructions) {
             const uint32_t result = DropRegisters(*instruction);
@@ -106,7 +107,7 @@ private:
     // The promise of a register of a message to one of the values that the message sends.
     struct SPromise {
         CVorn4LIRInstruction* message;
-        uint32_t position; // among all registers that it reads
+        uint32_t position; // position of the value among all registers that the message reads
         uint32_t place;
         bool isSaturated;
     };
@@ -147,7 +148,8 @@ private:
         const uint32_t length = message.passState.payloadLength;
         uint32_t& first = message.passState.payloadRegisters[0];
         if (length > end_ - first_) {
-            // The message needs all registers that there are.
+            // This message needs all message registers that there are, so nothing can be promised
+            // to others.
             BreakAllPromises();
             first = unit_;
             return;

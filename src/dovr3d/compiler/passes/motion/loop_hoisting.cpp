@@ -35,8 +35,8 @@ public:
 
     uint32_t Run(bool& changed) {
         uint32_t result = loops_.Build();
-        // One walk is enough: an instruction stands behind those whose results it reads, and they
-        // may leave the loop before it.
+        // One walk over the blocks is enough: an instruction stands behind those whose results it
+        // reads, and they may leave the loop before it.
         for (CBlock* block : graph_.GetBlocks()) {
             CBlock::CPosition next = block->GetInstructions().Begin();
             while (Succeeded(result) && block->innermostLoop &&

@@ -52,7 +52,7 @@ public:
                 barrier_ = next;
             } else if (GoesUp(instruction)) {
                 next = place + CountGroup(place);
-                // Noted now, as MoveUp puts other instructions in these places.
+                // The reads are noted before MoveUp puts other instructions in these places.
                 NoteReads(place, next);
                 MoveUp(place, next);
             } else if (instruction.GetKind() == EInstructionKind::RenderTargetWrite) {

@@ -13,7 +13,7 @@ class CVorn4LIRControlFlowGraph;
 
 struct SMessageSchedulingOptions {
     uint32_t registerCount = 0;
-    // Messages go up while their operands fill less than half of it.
+    // Messages go up while their operands fill less than half of this number of registers.
     uint32_t registerBudget = 0;
     // Samples that belong to one instruction of the shader stay together.
     bool groupsSamples = false;

@@ -64,7 +64,7 @@ private:
                 }
             }
         }
-        // The values may have come into those registers through copies, joins and splits.
+        // Values may have come into the registers collected above through copies, joins and splits.
         for (uint32_t i = 0; i < found.GetSize(); ++i) {
             const CVorn4LIRInstruction* const writer = table_.GetInstruction(found.GetElement(i));
             if (writer && (writer->IsCopy() || writer->IsJoin() || writer->IsSplit()) &&

@@ -68,8 +68,8 @@ ESharing FindSharing(const CGraph& graph, const CMacro& macro, uint32_t reg) {
     const CVorn4LIRInstruction* const writer = graph.GetKernel().ssa->GetInstruction(reg);
     if (!writer || writer->passState.uniformRegion == SPassState::kVarying)
         return ESharing::None;
-    // The value is the same only within its block. Outside, each channel has that of the last time
-    // that it was there.
+    // The value is the same for all channels only within the block that computes it. Elsewhere each
+    // channel still has the value of its last pass through that block.
     if (writer->passState.uniformRegion) {
         return writer->passState.block == macro.passState.block ? ESharing::RunningChannels
                                                                 : ESharing::None;

@@ -35,7 +35,7 @@ struct SPointerPart {
 // the macro's form. Every register that it writes but the macro's results is a fresh one.
 class IPointerLowering {
 public:
-    // The unaligned access becomes macros for aligned ones. When nothing is appended, the macro
+    // Replaces an unaligned access by macros for aligned ones. When nothing is appended, the macro
     // stays.
     virtual void ExpandUnalignedLoad(const CLirBuilder& b, const SPointerMacro& macro) = 0;
     virtual void ExpandUnalignedStore(const CLirBuilder& b, const SPointerMacro& macro) = 0;

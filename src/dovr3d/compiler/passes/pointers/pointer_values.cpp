@@ -19,7 +19,7 @@ std::span<const uint32_t> GetOrigins(const CVorn4LIRInstruction& writer, uint32_
     const auto written = writer.WrittenRegisters();
     if (writer.IsPhi())
         return read;
-    // A copy that belongs to a call counts, too.
+    // A copy that belongs to a call counts as a copy, too.
     const bool isCopy =
         writer.GetKind() == EInstructionKind::DataMovement && writer.Is(ECommonOpcode::COPYREG);
     if (!isCopy || read.size() != written.size())

@@ -14,7 +14,7 @@ class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
 struct SCoalescingOptions {
-    bool coalescesCopies = true; // and partial writes
+    bool coalescesCopies = true; // also those that partial writes need
     bool coalescesSplits = true;
     bool coalescesJoins = true;
     // The message that ends the thread must leave from the last registers. One such message can

@@ -408,7 +408,8 @@ void CInterferenceBuilder::SeparateOldContents(const CVorn4LIRInstruction& instr
             }
         }
     });
-    // Each destination is to get the register of its own old contents.
+    // Keeps the old contents of different destinations apart: each destination is to share a
+    // register with its own.
     const auto separate = [&](std::span<const SReadSlot> slots) {
         for (size_t i = 1; i < slots.size(); ++i) {
             for (uint32_t reg : instruction.RegistersOf(slots[i])) {

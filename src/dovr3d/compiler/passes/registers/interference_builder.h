@@ -38,9 +38,10 @@ public:
         : interference_(interference), classes_(classes), symbols_(symbols),
           pairsFlags_(pairsFlags) {}
 
-    // These answer result words.
+    // Initialize, CollectValues and BuildInterferenceGraph answer result words.
     uint32_t Initialize();
-    // Answers 2 also for a value whose registers do not follow each other.
+    // Notes which values the function has. Answers 2 also for a value whose registers do not follow
+    // each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
     // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
     // wait for other channels are in nobody's way for nothing.
@@ -99,7 +100,8 @@ private:
     // The registers that are alive at the start of a block of the current outermost loop, or right
     // behind it: where the channels wait that don't run in the loop.
     CLive aroundLoop_;
-    // The flags that are alive there, or around the current outermost conditional.
+    // The flags that are alive where other channels wait, or around the current outermost
+    // conditional.
     CLive waitingFlags_;
     // For each written register, by position, the one from which its value is moved.
     CRegisters moved_;

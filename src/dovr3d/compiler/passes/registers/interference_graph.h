@@ -48,7 +48,7 @@ struct CVorn4LIRInterferenceGraphNode {
     bool isReadByNeighbours = false;
     uint8_t bank = kNoBank;
     uint32_t head = kNoHead;
-    // From here on for heads only: what holds for the whole value.
+    // The members from here on hold for the whole value, and mean something only in its head.
     EAlignment alignment = EAlignment::ByWidth;
     uint32_t width = 0;
     // How many registers the value's neighbours can take away from it.
@@ -81,10 +81,11 @@ public:
     using CNode = CVorn4LIRInterferenceGraphNode;
     using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
-    // The longest shaders that Direct3D 9 allows need half as many.
+    // The most registers that a graph can have. The longest shaders that Direct3D 9 allows need
+    // half as many.
     static constexpr uint32_t kMostRegisters = 1 << 18;
 
-    // Answers 2 for more registers than that.
+    // Answers 2 for more than kMostRegisters.
     static uint32_t Create(const SPlatformDescriptor& descriptor, uint32_t registerCount,
         CVorn4LIRInterferenceGraph*& out);
 
@@ -141,10 +142,10 @@ public:
     // ---- Degrees
 
     void ComputeWeightedDegrees();
-    // The value is sure to find a place when there are as many registers as this.
+    // The number of registers with which the value is sure to find a place.
     uint32_t GetEffectiveDegree(uint32_t head) const;
-    // Takes the value out of the count. Calls visit(head) for each neighbour, whose degree has
-    // sunk.
+    // Takes the value out of its neighbours' degrees. Calls visit(head) for each neighbour, whose
+    // degree has sunk.
     template <class Visit>
     void DecrementNeighbourDegrees(uint32_t head, Visit visit) {
         ForEachNeighbourValue(head, [&](uint32_t neighbour, uint32_t) {
@@ -154,8 +155,8 @@ public:
         });
     }
 
-    // Sorts by key, then by width, the wider values first, then by number. `keys` is indexed by
-    // register.
+    // Sorts the values by key, then by width, the wider values first, then by number. `keys` is
+    // indexed by register.
     void SortNodes(
         std::span<uint32_t> heads, const Ktl::CDynamicArray<uint32_t, CAllocator>& keys) const;
 

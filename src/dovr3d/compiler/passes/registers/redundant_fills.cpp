@@ -16,7 +16,7 @@ constexpr uint32_t kNothing = 0xFFFFFFFF;
 // Knows for each register of one kind where else its value is.
 class CMirrors {
 public:
-    // Whether both hold the same value in the channels that run only, or in all.
+    // Whether two places hold the same value in the channels that run only, or in all.
     enum class EChannels : uint8_t { Running, All };
 
     uint32_t Initialize(uint32_t registerCount) {
@@ -70,7 +70,7 @@ private:
         return allRun_ || instruction.IsNoMask() ? EChannels::All : EChannels::Running;
     }
 
-    // Both functions set `isRedundant` when the instruction can go.
+    // FollowFlags and FollowRegisters set `isRedundant` when the instruction can go.
     uint32_t FollowFlags(CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
     uint32_t FollowRegisters(
         CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);

@@ -53,7 +53,7 @@ void ForEachMove(const CVorn4LIRInstruction& instruction, Visit visit) {
     }
 }
 
-// Does the same for the old contents that a partial write keeps.
+// Visits a move for each of the old contents that a partial write keeps.
 template <class Visit>
 void ForEachKeptValue(const CVorn4LIRInstruction& instruction, Visit visit) {
     const auto read = instruction.ReadSlots();

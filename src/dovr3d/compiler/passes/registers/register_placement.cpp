@@ -105,7 +105,7 @@ void CRegisterPlacement::Assign(uint32_t head, uint32_t start) {
 
 // ---- Room for one more
 
-// Collects them in the order of their places.
+// Collects the value's neighbours that have a place, in the order of their places.
 bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
     neighbourCount_ = 0;
     for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i) {
@@ -131,7 +131,8 @@ bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
     return true;
 }
 
-// Whether a register of each, which interfere, have the same place.
+// Whether some register of one value has the same place as one of the other value with which it
+// interferes.
 bool CRegisterPlacement::Collides(uint32_t head, uint32_t neighbour) const {
     const uint32_t start = assignment_.GetElement(head);
     const uint32_t neighbourStart = assignment_.GetElement(neighbour);

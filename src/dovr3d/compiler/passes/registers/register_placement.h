@@ -60,8 +60,8 @@ private:
         uint32_t oldStart;
     };
 
-    // Both functions call visit(start) for each start at which a register of the value would meet
-    // one of another value that interferes with it, as often as there are such pairs.
+    // The next two functions call visit(start) for each start at which a register of the value
+    // would meet one of another value that interferes with it, as often as there are such pairs.
     template <class Visit>
     void ForEachMeeting(uint32_t head, Visit visit) const;
     template <class Visit>

@@ -141,7 +141,7 @@ uint32_t CSpillCode::FillSources(
             continue;
         const uint32_t spilled = registers[0];
         Rename(registers);
-        // Slots that read the same value share the fill.
+        // Source slots of one reader that read the same spilled value share one fill.
         const auto isScalar = [](const SReadSlot& slot) {
             return slot.isScalar || slot.isReplicatedVector;
         };
@@ -160,7 +160,7 @@ uint32_t CSpillCode::FillSources(
         }
         SAccess access = DescribeAccess(
             block, reader, spilled, registers, interference_.GetNode(spilled).placement);
-        // The reader also looks at channels that do not run.
+        // The fill must write all channels if the reader also looks at those that do not run.
         access.ignoresMask |= isReadAsScalar || reader.IsNoMask() || reader.DependsOnNeighbours() ||
                               IsThreadHeader(reader, i);
         result = decomposer_.CreateFillRead(block, position, access);

@@ -32,7 +32,7 @@ inline constexpr SCommonOperation kDoubleMultiplyAdd = {EAluOpcode::DMAD, EParal
 
 // Whether the instruction works on vectors, whose components have swizzles.
 bool IsVectorInstruction(const CVorn4LIRInstruction& instruction);
-// Answers false for null.
+// Whether the instruction computes this operation. Answers false for null.
 bool Computes(const CVorn4LIRInstruction* instruction, const SCommonOperation& operation);
 
 // Whether the instruction chooses one of two values for each single channel, by a flag.
@@ -44,7 +44,8 @@ bool IsPlainResult(const CVorn4LIRInstruction& instruction);
 bool CanSaturateResult(const CVorn4LIRInstruction& instruction);
 // Whether the source is neither negated nor absolute.
 bool IsUnmodified(const CVorn4LIRInstruction& instruction, uint32_t source);
-// Whether, besides, the source is in registers of which each channel reads its own element.
+// Whether the source is neither negated nor absolute, and is in registers of which each channel
+// reads its own element.
 bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source);
 
 // Whether both run in the same channels of the dispatch, so that one can do the other's work.
@@ -58,9 +59,9 @@ void CopyPassState(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to);
 uint32_t CopyOperand(const CVorn4LIRInstruction& from, uint32_t fromSource,
     CVorn4LIRInstruction& to, uint32_t toSource);
 
-// These two have an instruction that the table knows read other registers in one of its sources, or
-// write others. Only what changes is looked up, as constants have many readers. They answer 2 when
-// the register counts differ.
+// The next two functions make an instruction that the table knows read other registers in one of
+// its sources, or write others. Only what changes is looked up, as constants have many readers.
+// They answer 2 when the register counts differ.
 uint32_t ReplaceReads(CVorn4LIRInstruction& reader, std::span<uint32_t> source,
     std::span<const uint32_t> registers, CVorn4SSAMappingTable& table);
 uint32_t ReplaceResult(CVorn4LIRInstruction& writer, std::span<const uint32_t> registers,

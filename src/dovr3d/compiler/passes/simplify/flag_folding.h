@@ -17,8 +17,8 @@ class CVorn6CommonFlowControlInstruction;
 uint32_t FoldComparisonIntoBranch(
     const CVorn6CommonFlowControlInstruction& branch, CReplacement& replacement);
 
-// Where a flag was made by testing bits of a comparison's result, these two read the comparison's
-// own flag.
+// Where a flag was made by testing bits of a comparison's result, the next two functions have its
+// reader read the comparison's own flag.
 uint32_t FoldBranchCondition(
     CVorn6CommonFlowControlInstruction& branch, CVorn4SSAMappingTable& table, bool& changed);
 uint32_t FoldSelectCondition(

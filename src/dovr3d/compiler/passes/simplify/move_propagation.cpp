@@ -25,7 +25,7 @@ private:
     uint32_t PropagateSerialMoves(CVorn4LIRInstruction& instruction);
     uint32_t PropagateParallelMoves(CVorn4LIRInstruction& instruction);
 
-    // These have the instruction read what was moved to its source.
+    // The Read… functions have the reader read what was moved to its source.
     uint32_t ReadSerialMove(CVorn4LIRInstruction& reader, uint32_t source);
     uint32_t ReadParallelMove(CVorn4LIRInstruction& reader, uint32_t source);
     uint32_t KeepParallelMove(CVorn4LIRInstruction& reader, uint32_t source);
@@ -33,7 +33,8 @@ private:
         CVorn4LIRInstruction& reader, uint32_t source, CVorn4LIRInstruction& move, uint8_t swizzle);
     uint32_t ReadRegisters(CVorn4LIRInstruction& reader, uint32_t source,
         CVorn4LIRInstruction& move, std::span<const uint32_t> registers);
-    // These have the instruction that computes the moved value write it where the move would.
+    // ReplaceByProducer and ForwardScalar have the instruction that computes the moved value write
+    // it where the move would.
     uint32_t ReplaceByProducer(CVorn4LIRInstruction& move);
     uint32_t ForwardScalar(CVorn4LIRBasicBlock::CPosition& position);
 
@@ -150,7 +151,7 @@ uint32_t CMovePropagation::ReplaceByProducer(CVorn4LIRInstruction& move) {
         !producer->IsFixedRegisterWrittenSlot(0) &&
         std::ranges::equal(producer->DestinationRegisters(0), registers) &&
         std::ranges::all_of(registers, [&](uint32_t reg) { return table_.GetUseCount(reg) == 1; });
-    // These instructions must write the register that they name.
+    // Instructions that define registers, call or return must write the register that they name.
     if (!isOwnValue || producer->IsInit() || producer->IsFunction() ||
         producer->HasFixedRegisters())
         return kSuccess;

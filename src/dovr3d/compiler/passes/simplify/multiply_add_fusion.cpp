@@ -56,7 +56,8 @@ uint32_t CMultiplyAddFusion::Run() {
 bool CMultiplyAddFusion::CanFuse() const {
     const auto first = sum_.SourceRegisters(0);
     const auto second = sum_.SourceRegisters(1);
-    // If both terms are the product, it has to be computed all the same.
+    // If both terms of the sum are the same product, it has to be computed all the same, so nothing
+    // is gained.
     return !sum_.IsPredicated() && !first.empty() && !second.empty() &&
            std::ranges::find_first_of(first, second) == first.end() &&
            KeepsVectorReplication(table_, sum_, 0) && KeepsVectorReplication(table_, sum_, 1);

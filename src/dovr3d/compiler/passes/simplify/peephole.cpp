@@ -27,7 +27,7 @@ public:
 private:
     uint32_t Simplify(CVorn4LIRInstruction& instruction, CReplacement& replacement);
     uint32_t SimplifyBranch(CVorn6CommonFlowControlInstruction& branch, CReplacement& replacement);
-    // Tries the rules that hold for both families of arithmetic.
+    // Tries the rules that hold for arithmetic on vectors and on single channels alike.
     uint32_t Fuse(const CVorn4LIRInstruction& instruction, CReplacement& replacement);
 
     CVorn4LIRBasicBlock& block_;

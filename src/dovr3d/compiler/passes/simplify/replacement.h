@@ -29,7 +29,8 @@ public:
     // predicate.
     uint32_t Create(const CVorn4LIRInstruction& replaced, const SCommonOperation& operation);
     CVorn4LIRInstruction& GetSuccessor() const { return *successor_; }
-    // Does the same for a branch, whose sources have this many registers each.
+    // Makes the branch that stands in for the replaced one, whose sources have this many registers
+    // each.
     uint32_t CreateBranch(const CVorn6CommonFlowControlInstruction& replaced, ECommonOpcode opcode,
         uint32_t registerCount, CVorn6CommonFlowControlInstruction*& out);
 

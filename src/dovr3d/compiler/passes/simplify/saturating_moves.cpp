@@ -27,7 +27,7 @@ CVorn4LIRInstruction* FindProducer(
                           std::ranges::equal(producer->DestinationRegisters(0), registers);
     if (!isResult || Computes(producer, kMove))
         return nullptr;
-    // Integer sums that saturate are out: that doesn't bring them between 0 and 1.
+    // Sums of integers can't clamp for the move: saturation doesn't bring them between 0 and 1.
     if (producer->GetKind() != EInstructionKind::ChannelSerialAlu || !CanSaturateResult(*producer))
         return nullptr;
     if (producer->IsDestinationSaturated(0))

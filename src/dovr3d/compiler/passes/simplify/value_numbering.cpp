@@ -29,8 +29,8 @@ bool HasSameResults(const CVorn4LIRInstruction& first, const CVorn4LIRInstructio
         &SWrittenSlot::count);
 }
 
-// Whether these are two moves of constants, the second of which changes only some channels of what
-// the first one wrote. They share a register as long as nobody comes between them.
+// Whether the instructions are two moves of constants, the second of which changes only some
+// channels of what the first one wrote. They share a register as long as nobody comes between them.
 bool BeginsSelection(CVorn4LIRInstruction& move, CVorn4LIRInstruction& next) {
     if (!move.IsMoveImmediate() || !next.IsMoveImmediate() || !next.IsPredicated())
         return false;

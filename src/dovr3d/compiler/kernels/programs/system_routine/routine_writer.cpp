@@ -26,7 +26,8 @@ constexpr SNativeOperand Word(uint32_t value) {
     return Immediate(value << 16 | value, EUType::UW);
 }
 
-// The code of a block of registers: 2, 3 and 4 for one, two and four of them.
+// The code by which a message tells how many registers it moves: 2, 3 and 4 stand for one, two and
+// four.
 constexpr uint32_t GetBlockCode(uint32_t registers) {
     return 2 + std::countr_zero(registers);
 }
@@ -87,7 +88,8 @@ void CRoutineWriter::TestChannels(uint32_t half) {
         NullRegister(EUType::UW), kChannelTest.In({16, 16, 1}), Word(0));
 }
 
-// The state register numbers the execution unit in its second byte, and the thread in its first.
+// A thread's area is found by two numbers in the state register: that of the thread in the first
+// byte, that of its execution unit in the second.
 void CRoutineWriter::LocateArea(Operand place, uint32_t size) {
     const SNativeOperand state = ArchitectureRegister(EURegister::kState, EUType::UB);
     const SNativeOperand slot = place.As(EUType::UW);

@@ -30,21 +30,20 @@ public:
 
     void Enter();
     void WaitForDebugger();
-    // Ends the routine. The offset's place then holds what the debugger leaves of the reasons to
-    // stop.
+    // Ends the routine. Offset() then must hold the reasons to stop that the debugger has left set.
     void Leave();
     void MarkAllReasons();
 
-    // Moves so many doublewords.
+    // Copies `count` doublewords.
     void Move(Operand to, Operand from, uint32_t count = 8);
-    // Waits for a message that answers into the register.
+    // Waits until the answer of a message has arrived in the register.
     void Touch(Operand reg) { Move(reg, reg); }
-    // These two put into flag register f0.`half` which channels of that half are switched on. They
-    // take r4.
+    // BeginChannelTest and then TestChannels put into flag register f0.`half` which channels of
+    // that half are switched on. They overwrite r4.
     void BeginChannelTest();
     void TestChannels(uint32_t half);
 
-    // Sets the place to the thread's own area, of that many bytes for each thread.
+    // Computes into `place` where this thread's own area begins, if each thread has `size` bytes.
     void LocateArea(Operand place, uint32_t size);
     void LocateFillArea(uint32_t saveSize, uint32_t fillSize);
     // Writes the registers behind the header to `offset` bytes beyond `base`. With `commit` the
@@ -64,7 +63,8 @@ private:
     CNativeEmitter emitter_;
 };
 
-// Each function answers the bytes of the buffer that a thread needs.
+// These functions write the routine for a generation, and answer how many bytes of the buffer each
+// thread needs.
 uint32_t WriteVorn6Routine(CRoutineWriter& w);
 uint32_t WriteVorn7Routine(CRoutineWriter& w);
 

@@ -15,7 +15,7 @@ constexpr uint32_t kBlock = CRoutineWriter::kMostRegisters;
 enum EOffset : uint32_t {
     kAtGeneral = 768,
     kAtAddress = 4864,
-    kAtFlags = 4896, // with the channels that are switched on in the last doubleword
+    kAtFlags = 4896, // the flags; the last doubleword tells which channels are switched on
     kAtState = 4928,
     kAtControl = 4960,
     kAtInstructionPointer = 4992,
@@ -36,7 +36,8 @@ void SaveMessageRegisters(CRoutineWriter& w) {
     w.Write(w.Message(0), kBlock, kSize);
     w.Move(w.Message(1), R(0));
     w.Write(w.Message(0), 1, 0);
-    // The header of each message is a register that has been saved already.
+    // Saves the other message registers. Each message needs one of them as its header, and takes
+    // one that has been saved already.
     constexpr std::pair<uint32_t, uint32_t> kRuns[] = {
         {4, 4}, {8, 4}, {12, 4}, {16, 4}, {20, 2}, {22, 1}};
     for (const auto& [header, count] : kRuns) {

@@ -1,5 +1,6 @@
 // From generation 7 on messages are made in general registers, so the first of those are saved
-// first, behind r0 as their header. Then r1 is the header, and r4 that of the architecture's.
+// first, in a message with r0 as its header. Later messages have r1 as header, and r4 while the
+// architecture registers are saved.
 #include "dovr3d/compiler/kernels/programs/system_routine/routine_writer.h"
 
 namespace Dovr3D {
@@ -14,7 +15,7 @@ constexpr uint32_t kBlock = CRoutineWriter::kMostRegisters;
 // The save area begins with the general registers.
 enum EOffset : uint32_t {
     kAtAddress = 4096,
-    kAtFlags = 4128, // with the channels that are switched on in the last doubleword
+    kAtFlags = 4128, // the flags; the last doubleword tells which channels are switched on
     kAtState = 4160,
     kAtControl = 4192,
     kAtInstructionPointer = 4224,
@@ -32,7 +33,8 @@ constexpr SNativeOperand R(uint32_t number, EUType type = EUType::UD) {
 constexpr SNativeOperand kSecondAccumulator = ArchitectureRegister(kAccumulator + 1, EUType::F);
 
 void SaveGeneralRegisters(CRoutineWriter& w) {
-    // The header's offset waits in another doubleword meanwhile.
+    // The first message needs its offset in doubleword 2 of r0. What stood there waits in
+    // doubleword 4 meanwhile.
     const SNativeOperand headerOffset = R(0).Skip(2), kept = R(0).Skip(4);
     w.Move(kept, headerOffset, 1);
     w.LocateArea(headerOffset, kSaveSize);
@@ -106,7 +108,8 @@ uint32_t WriteVorn7Routine(CRoutineWriter& w) {
     SaveGeneralRegisters(w);
     SaveArchitecture(w);
 
-    // No write is answered here, but a read comes behind the writes before it.
+    // The writes below are not answered. To wait for them, the last block is read again: a read
+    // comes after all writes before it.
     w.LocateFillArea(kSaveSize, kFillSize);
     for (uint32_t offset = 0; offset < kFillSize; offset += kBlock * kSize)
         w.Write(R(1), kBlock, offset);

@@ -14,9 +14,9 @@ namespace Dovr3D {
 
 namespace {
 
-// Two vertices of four components.
+// A thread has a channel for each of the four components of two vertices.
 constexpr uint32_t kSimdWidth = 8;
-// The URB is read and written in rows.
+// The URB is read and written in rows of two vectors.
 constexpr uint32_t kVectorsPerRow = 2;
 
 } // namespace
@@ -133,7 +133,7 @@ void CVorn6VertexShaderKernelProgram::LayoutInputs(CVorn4VertexShaderSymbolTable
     if (GetGeneration() == kGeneration6 && data.inputs.HasIndexable())
         symbols.scratch.indexedInputs = data.inputs.GetHighestIndex() + 1;
 
-    // The outputs take the inputs' place in the entry.
+    // A vertex's outputs overwrite its inputs in the URB, so the entry must have room for either.
     const uint32_t headerVectors = data.writesClipOrCullDistances ? 4 : 2;
     outputEntryLength_ =
         std::max(countRows(headerVectors + data.outputs.GetCount()), inputReadLength_);
