@@ -91,7 +91,8 @@ uint32_t CShaderDirectConstantBufferAccessList::CountComponents() const {
 }
 
 void CShaderDirectConstantBufferAccessList::NormalizeWeights() {
-    // Three components leave a gap that only a single one can fill.
+    // The weight is shared among the record's components. Three of them count as three and a half,
+    // as they leave a gap in the register that only a single component can fill.
     constexpr std::array<float, 5> kDivisors = {1, 1, 2, 3.5f, 4};
     for (SAccess& record : records_)
         record.weight /= kDivisors[std::popcount(record.componentMask & 0xF)];
@@ -168,7 +169,7 @@ void CShaderDirectConstantBufferAccessList::ScoreBlock(const SBlock& block, CLis
         const auto highCount = static_cast<uint32_t>(std::popcount(span & 0x30));
         const bool needsTwoLoads = highCount != 0 && spanLength <= 6;
         if (needsTwoLoads) {
-            // The covered elements may be those of the first load.
+            // It may be that the first load fetches only elements that other regions load anyway.
             gain = ownCount > highCount ? 1.0f / static_cast<float>(ownCount - highCount) : 0;
             highGain = 1.0f / static_cast<float>(highCount);
         } else {
@@ -197,7 +198,7 @@ uint32_t CShaderDirectConstantBufferAccessList::SelectByWeight(
     float threshold, uint32_t componentBudget, uint32_t registerBudget) {
     selection_.Delete();
     uint32_t componentCount = 0;
-    // Counted in hundredths of a register.
+    // The room that the selected records take, in hundredths of a register.
     uint64_t cost = 0;
     uint32_t waitingSingles = 0; // single components that a triple may take along
     uint32_t freeSingles = 0;    // components that triples left free
@@ -255,7 +256,8 @@ uint32_t CShaderDirectConstantBufferAccessList::OrderByAddress() {
 }
 
 void CShaderDirectConstantBufferAccessList::SortSelectionByKey() {
-    // Records with the same key end in the order that exactly these exchanges give.
+    // The sort must make exactly these exchanges: they decide the order of records with the same
+    // key.
     for (uint32_t i = 0; i < selection_.GetSize(); ++i) {
         for (uint32_t j = i + 1; j < selection_.GetSize(); ++j) {
             uint32_t& first = selection_.GetElement(i);

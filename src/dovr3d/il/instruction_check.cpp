@@ -198,7 +198,8 @@ bool IsImmediateAllowed(SSourceToken token) {
 
 bool IsSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     const SSourceToken token = instruction.GetSourceOperand(slot);
-    // Most sources are one of the first three files, read as it is.
+    // Most sources are plain registers: from one of the first three files, without index or
+    // modifier.
     constexpr uint32_t kPlainBits = SSourceToken::kSwizzleMask | SOperandToken::kTypeMask;
     if (token.GetType() != ERegisterType::None && token.GetType() <= ERegisterType::Output &&
         !(token.bits & ~kPlainBits)) [[likely]]

@@ -44,7 +44,7 @@ std::optional<uint32_t> CountIntegerPasses(
     if (start >= end)
         return 0;
     const int64_t count = (end - start + step - 1) / step;
-    // A counter that wraps around before it passes its bound goes on.
+    // A loop whose counter wraps around before it passes its bound goes on.
     if (start + count * step > highestValue)
         return {};
     return static_cast<uint32_t>(count);

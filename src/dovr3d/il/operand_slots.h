@@ -78,8 +78,8 @@ private:
     Slot slots_[kInlineCount]{};
     Slot* overflow_ = nullptr;
     uint32_t capacity_ = kInlineCount;
-    // No inline slot from this one on has been written since the last reset, which may thus leave
-    // them alone.
+    // The inline slots from this one on are as the last reset left them, so the next one need not
+    // touch them.
     uint32_t touched_ = 0;
 };
 

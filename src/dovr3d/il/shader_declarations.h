@@ -175,7 +175,7 @@ public:
     uint32_t Finalize() override;
 
     void AddComponents(uint32_t index, uint32_t mask);
-    // Both set the value for each component of the mask.
+    // SetUsage and SetUsageIndex set their value for each component of the mask.
     void SetUsage(uint32_t index, uint32_t mask, EShaderUsage usage);
     void SetUsageIndex(uint32_t index, uint32_t mask, uint32_t usageIndex);
 
@@ -308,7 +308,8 @@ public:
     explicit CShaderFunctionTableDecl(uint32_t capacity)
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
-    // Both functions answer as those for interfaces do. No caller reaches this.
+    // SetFunctionTable and GetFunctionTable answer as SetInterface and GetInterface do. No caller
+    // reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 

@@ -57,7 +57,7 @@ public:
         bool isRecursive = false;    // this function, or one that it calls, may call itself
         bool isReachable = false;    // from the main program
         uint32_t callHeight = 0;     // how deep the calls below this function go
-        uint32_t bodyCallHeight = 0; // the same without the calls of interface bodies
+        uint32_t bodyCallHeight = 0; // callHeight without the calls of interface bodies
         uint32_t cycleDistance = 0;  // calls from here back to the start of the cycle
         uint32_t activeDepth = 0;    // depth of calls while the walk is below here, else 0
         uint32_t callSiteCount = 0;

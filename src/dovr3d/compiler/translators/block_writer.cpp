@@ -59,7 +59,7 @@ void CBlockWriter::PlaceAndPopLabel(Builder b) {
 
 // ---- Ifs
 
-// From generation 7 on an if names its end beside its else part.
+// From generation 7 on the branch of an if names the if's end beside its else part.
 bool CBlockWriter::HasTwoLabelsForIf() const {
     return stage_.GetGeneration() != kGeneration6;
 }
@@ -124,9 +124,10 @@ void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
     b.Label(labels_.GetLoopStartLabel());
 }
 
-// The near place is the innermost block's label, even directly in a loop: channels that have
-// continued wait behind it. The four channels of a single vertex leave together, so the thread goes
-// all the way: between the two places it would write memory that no mask protects.
+// The near place of this branch is the innermost block's label, even directly in a loop: channels
+// that have continued wait behind it. The four channels of a single vertex leave together, so their
+// thread goes all the way: between the near place and the far one it would write memory that no
+// mask protects.
 void CBlockWriter::Leave(
     Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag) {
     const uint32_t near = stage_.GetSimdWidth() == 4 ? place : labels_.GetLabel();
@@ -177,7 +178,8 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
     SSwitchData& data = block->switchData;
     CVorn4LIRInstructionList& list = b.GetList();
 
-    // The default keeps its place and learns here of one more value that is not for it.
+    // Puts one more test in front of the default's body, which must not run for the value of this
+    // later case.
     if (data.hasDefault) {
         const uint32_t end = list.GetSize();
         b.Branch(CASE, {value, data.labelBehindDefault}, EComparison::NotEqual, {data.selector});
@@ -186,7 +188,7 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
         ++data.defaultPosition;
     }
 
-    // Channels that run on from the body before wait behind the test.
+    // Channels that run on from the case before this one wait behind its test.
     const bool fallsThrough = data.hasLabel && !EndsWithBreak(list);
     uint32_t body = 0;
     if (fallsThrough) {
@@ -201,7 +203,8 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
     data.hasLabel = true;
 }
 
-// Channels that run on from the body before have none of the later values: they pass the tests.
+// Channels that run on from the case before the default have none of the later cases' values, so
+// they pass all of the tests.
 void CBlockWriter::Default(Builder b) {
     SBlock* block = FindInnermost(b, EBlock::Switch);
     if (!block || !Require(b, !block->switchData.hasDefault))
@@ -235,8 +238,8 @@ void CBlockWriter::AddReturnAddress(
     instruction->SetImmediate(
         immediate, reg ? element : CVorn6CommonFunctionInstruction::kSoftwareStack);
     const uint32_t last = std::max(symbols.callStack.count, 1u) - 1;
-    // In a kernel of four channels a place of its own is two registers, which stand for the halves
-    // of one.
+    // In a kernel of four channels, a function's own place for the return address is two registers,
+    // which stand for the halves of one.
     uint32_t index = 0;
     for (uint32_t& source : instruction->ReadRegisters()) {
         source = reg ? reg + index % symbols.GetRegistersPerValue()
@@ -288,7 +291,8 @@ void CBlockWriter::BeginBody(Builder b, uint32_t body) {
     b.Function(VFUNC_BODY, body);
 }
 
-// The label behind the call is filled in when the bodies are put there.
+// Returns from the body of an interface function. The label behind the call is filled in later,
+// when the bodies are put at the call.
 void CBlockWriter::ReturnFromBody(Builder b) {
     auto* made = b.NoMask().Function(VFUNC_RET, 0, {0});
     if (made && stage_.GetGeneration() == kGeneration7)

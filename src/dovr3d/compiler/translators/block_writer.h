@@ -23,7 +23,7 @@ public:
     using Builder = const CLirBuilder&;
     using Operand = const SLirOperand&;
 
-    // The loops differ in how the shader must end them.
+    // The three kinds of loops differ in how the shader must end them.
     enum class EBlock : uint8_t { If, Switch, Loop, WhileLoop, CountedLoop };
 
     explicit CBlockWriter(CVorn4ShaderDecomposer& stage)
@@ -34,9 +34,9 @@ public:
 
     // ---- Ifs
 
-    // An if for all channels is entered by all or by none: when the flag holds in each.
+    // Opens an if. One for all channels is entered by all or by none: when the flag holds in each.
     void If(Builder b, Operand flag, bool isForAllChannels = false);
-    // For generation 6, where a branch compares by itself. `first` is a register.
+    // Opens an if on generation 6, where a branch compares by itself. `first` is a register.
     void If(Builder b, ESourceDataType type, EComparison comparison, Operand first, Operand second);
     void Else(Builder b);
     void EndIf(Builder b);

@@ -27,7 +27,7 @@ public:
     virtual uint32_t DecomposeInstruction(
         const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) = 0;
 
-    // Both functions put the new instruction in front of the position.
+    // CreateSpillWrite and CreateFillRead put their new instruction in front of the position.
     virtual uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) = 0;
     virtual uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,

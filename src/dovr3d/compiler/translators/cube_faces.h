@@ -17,7 +17,8 @@ struct SCubeFace {
         uint32_t component;
         bool isNegated;
     };
-    // The major axis is negated for the faces on the positive side: the quotient rule subtracts.
+    // The axis that points to the face. It is negated for the faces on the positive side, as the
+    // quotient rule subtracts.
     SAxis major;
     SAxis s;
     SAxis t;

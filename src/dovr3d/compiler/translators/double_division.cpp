@@ -83,8 +83,8 @@ SLirOperand DivideDoubles(IDoubleArithmetic& d, Operand dividend, Operand diviso
     const SParts a = isReciprocal ? SParts{kNoOperand, Int(kBias)} : TakeApart(d, dividend);
     const SParts b = TakeApart(d, divisor);
 
-    // The doubled quotient of the mantissas is at least 1: where the scale overflows, so does the
-    // result.
+    // The quotient of the mantissas is doubled, so it is at least 1. Where the power of two that it
+    // is multiplied by overflows, so does the result.
     const auto ofMantissas = DivideMantissas(d, a.mantissa, b.mantissa, one);
     auto quotient = d.Multiply(d.Constant(kTwo), ofMantissas);
     auto exponent = d.Compute(Add, -b.biasedExponent, a.biasedExponent);
@@ -92,7 +92,7 @@ SLirOperand DivideDoubles(IDoubleArithmetic& d, Operand dividend, Operand diviso
     exponent = d.Compute(Minimum, exponent, Int(kExponentOfInfinity));
     auto scale = MakePowerOfTwo(d, exponent);
 
-    // A scale below the normal numbers is applied in two steps.
+    // A power of two below the normal numbers is applied in two steps.
     const auto isTiny = d.Compare(LessEqual, scale, zero);
     const auto raised = d.Compute(Maximum, d.Compute(Add, exponent, Int(kBias)), Int(0));
     scale = d.Select(isTiny, MakePowerOfTwo(d, raised), scale);

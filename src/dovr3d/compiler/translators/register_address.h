@@ -15,7 +15,7 @@ struct SRegisterIndex {
     // Where the index register is an element of an array: which one.
     uint32_t relativeOffset = 0;
     bool hasOffset = false;
-    uint32_t offset = 0; // 0 without one
+    uint32_t offset = 0; // 0 without an offset
 
     bool IsGiven() const { return isRelative || hasOffset; }
 };

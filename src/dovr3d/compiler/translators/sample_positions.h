@@ -23,7 +23,8 @@ inline constexpr SSamplePosition kEightSamplePositions[] = {{0.0625f, -0.1875f},
 struct SSamplePattern {
     // What the sampler answers; with EAdapterFlag::SampleCodesFromOne it is one more.
     uint32_t code;
-    // From generation 7 on another pattern has the same code: the number of samples decides.
+    // Whether another pattern has the same code, as from generation 7 on: the number of samples
+    // then tells them apart.
     bool sharesCode;
     bool existsOnGeneration6;
     std::span<const SSamplePosition> positions;

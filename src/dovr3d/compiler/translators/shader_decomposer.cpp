@@ -40,7 +40,7 @@ uint32_t CVorn4ShaderDecomposer::GetGroupMemoryOffset(uint32_t reg) const {
 }
 
 bool CVorn4ShaderDecomposer::UsesIndexedBindings() const {
-    // A kernel of a single vertex has but one index.
+    // In a kernel of a single vertex an index has but one value, so nothing has to be done for it.
     constexpr uint32_t kSingleVertexWidth = 4;
     const SShaderData& data = GetShaderData();
     return GetSimdWidth() > kSingleVertexWidth &&

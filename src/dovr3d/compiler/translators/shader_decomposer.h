@@ -66,7 +66,7 @@ public:
     CShader* GetStageShader() const final { return &shader_; }
     const SShaderData& GetShaderData() const { return shader_.GetData(); }
     bool IsChannelParallel() const final { return layout_ == EChannelLayout::Parallel; }
-    // These speak of the function that is being translated.
+    // Whether the function that is being translated is the main one, and its number.
     bool IsMainFunction() const { return !function_ || function_ == shader_.GetMainFunction(); }
     uint32_t GetCurrentFunctionIndex() const { return function_ ? function_->GetNumber() : 0; }
 
@@ -175,12 +175,12 @@ public:
     virtual uint32_t EmitPatchConstantRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
-    // Reads from the output control points. They lie one after the other, each with an even number
-    // of registers.
+    // Reads from the output control points of the patch. They lie one after the other, each with an
+    // even number of registers.
     virtual uint32_t EmitOutputControlPointRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
-    // Does the same in the kernel that writes the control points.
+    // Reads from the control points in the very kernel that writes them.
     virtual uint32_t EmitControlPointRecordRead(const SPatchRead&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }

@@ -1,6 +1,7 @@
-// A note of what the driver knows of a surface is ahead of the GPU while commands are written: that
-// the cleared depths are in memory, say. The first change of a note in a batch enters the note here
-// with what it said before, and the note says that again when the batch is lost.
+// While commands are written, the driver's notes about surfaces are ahead of the GPU: a note may
+// say that the cleared depths are in memory, though the GPU has not written them yet. When a batch
+// first changes a note, the journal remembers what the note said before, and if the batch is lost,
+// the note says that again.
 //
 // The notes belong to others, and may go at any time.
 #pragma once
@@ -55,8 +56,8 @@ public:
 
     // Changes the note to what is true once the batch has run.
     Note& Edit(CBatchJournal& journal) { return Edit(journal, now_); }
-    // Does the same where writing the commands may have submitted others since the note said
-    // `before`.
+    // Changes the note likewise, but after a lost batch it will say `before`. For changes whose
+    // commands may have had an earlier batch submitted while they were written.
     Note& Edit(CBatchJournal& journal, const Note& before) {
         if (!IsChained()) {
             before_ = before;

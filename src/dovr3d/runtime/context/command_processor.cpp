@@ -92,8 +92,8 @@ void CCommandProcessor::SetReadCaches(FlushAndWrite& command, uint32_t flags) {
     command.Set(FlushAndWrite::kVertexCache, flags & FlushFlags::kVertexCache);
 }
 
-// The depth stall goes with the write caches: the hardware takes it only where neither target is
-// flushed.
+// Sets which write caches are flushed, and the depth stall: the hardware takes that only where
+// neither the colour cache nor the depth cache is flushed.
 void CCommandProcessor::SetWriteCaches(FlushAndWrite& command, uint32_t flags) {
     const bool flushesTarget = flags & (FlushFlags::kRenderTargetCache | FlushFlags::kDepthCache);
     command.Set(FlushAndWrite::kRenderTargetCache, flags & FlushFlags::kRenderTargetCache);

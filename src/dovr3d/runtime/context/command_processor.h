@@ -61,8 +61,8 @@ public:
     void WriteReportRelocated(uint8_t*& cursor, uint32_t allocationIndex, uint32_t offset) const;
     void WriteReport(uint8_t*& cursor, uint64_t address) const;
 
-    // Generation 6 neither loads registers from memory nor has a predicate: these write nothing
-    // there, and their sizes are 0.
+    // Loading registers from memory, and the predicate. Generation 6 has neither: the functions
+    // write nothing there, and the sizes are 0.
     virtual uint32_t GetMemoryToRegisterSize() const { return 0; }
     virtual void WriteMemoryToRegisterRelocated(uint8_t*& /*cursor*/, uint32_t /*allocationIndex*/,
         uint32_t /*offset*/, uint32_t /*reg*/) const {}

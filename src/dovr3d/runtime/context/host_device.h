@@ -67,7 +67,8 @@ public:
     // into the record.
     virtual uint32_t CreateAllocation(SarqResInfo* info) = 0;
     virtual void ReleaseAllocation(uint32_t handle) = 0;
-    // `flags` are LockFlags without kDiscard. Both functions answer null when the lock fails.
+    // `flags` are LockFlags without kDiscard. Null when the lock fails, also from
+    // LockAllocationDiscard.
     [[nodiscard]] virtual void* LockAllocation(uint32_t handle, uint32_t flags) = 0;
     // May flush the command buffer, and may replace the handle.
     [[nodiscard]] virtual void* LockAllocationDiscard(uint32_t& handle) = 0;

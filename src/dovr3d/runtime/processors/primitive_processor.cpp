@@ -167,7 +167,7 @@ uint32_t CPublicPrimitiveProcessor::Create(CContext& context, CPublicPrimitivePr
     return kSuccess;
 }
 
-// The adapters that run few threads also want a flush behind every draw.
+// The adapters that run few threads also want a flush of caches behind every draw.
 CPublicPrimitiveProcessor::CPublicPrimitiveProcessor(
     CContext& context, const V6HDL::SPrimitiveLayout& layout)
     : context_(context), layout_(layout), packet_{{{layout.header}}},

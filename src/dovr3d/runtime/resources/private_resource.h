@@ -64,7 +64,8 @@ enum class EPrivateBufferKind : uint32_t {
     Texture,
 };
 
-// The three classes from here on answer kOutOfTransientMemory when they get no allocation.
+// A buffer of the hardware layer's own. This class, CPrivate2DResource and CJournalResource answer
+// kOutOfTransientMemory when they get no allocation.
 class CPrivateResource : public CDriverOwned<CBufferResource> {
 public:
     static uint32_t Create(IHostDevice& device, EPrivateBufferKind kind, uint32_t size,

@@ -45,7 +45,7 @@ enum class EAccess : uint32_t { Read, Write };
 
 // The roles in which a resource may be bound, and those in which it is.
 namespace ResourceUsage {
-// These two have one bit for each shader stage.
+// Textures and constant buffers have one bit for each shader stage that reads them.
 inline constexpr uint32_t kShaderRead = 0x3F;
 inline constexpr uint32_t kConstantBuffer = 0xFC0;
 inline constexpr uint32_t kRenderTarget = 0x1000;
@@ -84,7 +84,7 @@ struct SResourceDescription {
     uint32_t width = 0;
     uint32_t height = 1;
     uint32_t mipLevels = 1;
-    // The depth of a volume.
+    // The number of slices; for a volume, its depth.
     uint32_t arraySize = 1;
     uint32_t sampleCount = 1;
     uint32_t multisampleLayout = 0;
@@ -204,7 +204,7 @@ public:
           arraySize(description.arraySize) {}
 
     uint32_t mipLevels;
-    // The depth of a volume.
+    // The number of slices; for a volume, its depth.
     uint32_t arraySize;
     float minLod = 0;
 

@@ -110,7 +110,7 @@ bool CPrivateResourceManager::FillAllocationList() const {
     return true;
 }
 
-// Every batch ends with a write into the completion record.
+// Leaves only the completion record in the table, as every batch ends with a write into that.
 void CPrivateResourceManager::ResetAllocationTable() {
     table_.GetElement(kCompletionRecordIndex) = {completionRecord_->allocationHandle, true};
     tableSize_ = kCompletionRecordIndex + 1;

@@ -84,13 +84,13 @@ public:
     // False when the work has not been submitted, or the GPU seems lost.
     bool WaitForSequence(uint64_t sequence);
 
-    // These three write a flush sequence, of the command processor's GetFlushSize, with FlushFlags.
-    // WriteCompletionSequence reports all work as complete, the current included: for what comes
-    // behind it.
+    // The next three functions write a flush sequence with FlushFlags, as long as the command
+    // processor's GetFlushSize says. WriteCompletionSequence reports all work as complete, the
+    // current included: for what comes behind it.
     void WriteCompletionSequence(uint8_t*& cursor, uint32_t flags);
     // Reports the work before the current as complete: for the state that precedes a draw.
     void WriteEmissionSequenceFlush(uint8_t*& cursor, uint32_t flags);
-    // Stores the current number where nobody reads it.
+    // Stores the current sequence number where nobody reads it.
     void WriteSecondarySequence(uint8_t*& cursor, uint32_t flags);
     uint64_t GetCompletionRecordAddress() const { return completionRecord_->gpuAddress; }
     uint32_t GetCompletionRecordHandle() const { return completionRecord_->allocationHandle; }

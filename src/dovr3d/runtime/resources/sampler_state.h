@@ -65,7 +65,8 @@ public:
     // Whoever changes the description sets `changed`; the state processor clears it.
     bool changed = true;
     bool isBound = false;
-    // Both are allocated with AllocateMemory.
+    // The sampler and its border colour as the state processor has encoded them, allocated with
+    // AllocateMemory.
     void* encodedState = nullptr;
     void* encodedBorderColor = nullptr;
 };

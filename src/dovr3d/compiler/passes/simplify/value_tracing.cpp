@@ -85,7 +85,8 @@ bool IsTransparentMove(const CVorn4LIRInstruction& instruction) {
            instruction.Source(0).count == instruction.Destination(0).count;
 }
 
-// Where the writer has the component from; none when the writer computes it or does not have it.
+// Follows a component back through the copy or move that wrote it. None when the writer computes
+// the component itself or does not have it.
 std::optional<SComponent> StepBack(
     const CVorn4LIRInstruction& writer, const SComponent& component, uint32_t quarter) {
     const auto [reg, number] = component;
@@ -115,7 +116,7 @@ std::optional<SComponent> StepBack(
 // Whether it is the writer itself that computes the component.
 bool HasComponent(const CVorn4LIRInstruction* writer, const SComponent& component) {
     if (!writer)
-        return true; // brought by the thread's payload
+        return true; // nobody wrote it: the thread's payload brings it
     for (const SWrittenSlot& slot : writer->WrittenSlots()) {
         const auto registers = writer->RegistersOf(slot);
         if (std::ranges::find(registers, component.reg) != registers.end())
@@ -161,7 +162,8 @@ uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction) {
 
 uint8_t GetReadComponents(const CVorn4LIRInstruction& reader, uint32_t source) {
     const SReadSlot& slot = reader.Source(source);
-    // An element of the register is read by all channels, whatever they write.
+    // A source that is a single element is read by all channels, whichever components the reader
+    // writes.
     if (slot.isScalar || slot.isReplicatedVector || slot.subRegister)
         return kAllChannels;
     return SelectComponents(slot.swizzle, GetResultComponents(reader));

@@ -15,18 +15,19 @@ namespace Dovr3D {
 
 class CVorn4SSAMappingTable;
 
-// From which register `copy` brings the value of `reg`, one of those that it writes. None when it
-// replicates an element.
+// From which register `copy` brings the value that it writes to `reg`. None when it replicates an
+// element.
 std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint32_t reg);
 
 // The register in which the value was before it was copied, as far as that can be followed.
 uint32_t FindCopySource(const CVorn4SSAMappingTable& table, uint32_t reg);
 
-// The instruction whose destination 0 is these registers or what was copied to them for the same
-// quarter of the dispatch. Null when they come from several.
+// The instruction that has computed the value of `registers`, as its destination 0. Copies for the
+// same quarter of the dispatch are skipped. Null when the registers come from several instructions.
 CVorn4LIRInstruction* SkipCopies(
     const CVorn4SSAMappingTable& table, std::span<const uint32_t> registers, uint32_t quarter);
-// Does the same for a flag, which is the instruction's fixed destination 0.
+// The instruction that has computed a flag, as its fixed destination 0. Copies are skipped in the
+// same way.
 CVorn4LIRInstruction* SkipFlagCopies(
     const CVorn4SSAMappingTable& table, uint32_t flag, uint32_t quarter);
 
@@ -44,8 +45,9 @@ struct SComponent {
 std::optional<SComponent> FindOrigin(
     const CVorn4SSAMappingTable& table, SComponent component, uint32_t quarter);
 
-// The registers with the old value from which a write has kept all these components. Empty when it
-// wrote one of them or does not hold on to the old value.
+// A write may change only some components of a vector and keep the others. This answers the
+// registers with the vector's old value; none when the write changes one of `components` or keeps
+// nothing.
 std::span<const uint32_t> GetKeptValue(const CVorn4LIRInstruction& write, uint8_t components);
 
 struct SDefinition {

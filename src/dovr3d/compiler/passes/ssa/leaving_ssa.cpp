@@ -15,7 +15,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Unites both classes. Answers 2 when both hold registers of the payload: neither can give way.
+// Unites the classes of a phi's result and one of its sources. Answers 2 when both hold registers
+// of the payload, as neither can give way then.
 uint32_t Unite(
     CRegisterClass& result, CRegisterClass& source, uint32_t firstVirtual, CRegisterSet& values) {
     const uint32_t resultValue = result.GetValue();
@@ -98,8 +99,9 @@ uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSym
             }
             phi.passState.isDead = true;
         }
-        // Both ways through a conditional may run, one after the other, and the mask is written for
-        // all channels at once: the second must go on from what the first has left.
+        // Both branches of a conditional may run, one after the other, and the mask of living
+        // pixels is written for all channels at once: the second branch must go on from the mask
+        // that the first has left.
         for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
             if (!(block->nesting.ifDepth || block->nesting.loopDepth) ||
                 !NarrowsPixelMask(*instruction))

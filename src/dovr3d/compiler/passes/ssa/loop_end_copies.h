@@ -12,8 +12,8 @@ class CVorn4ShaderSymbolTable;
 
 bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
 
-// Replaces the copies that stand behind the phis of such a block by a phi each and copies at the
-// ends of the predecessors.
+// In blocks that channels reach by continuing a loop, replaces each copy that stands behind the
+// phis by a phi, with copies at the ends of the predecessors.
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);
 

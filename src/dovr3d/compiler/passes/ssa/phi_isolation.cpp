@@ -17,8 +17,8 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-// Whether the writer is one of those whose results are passed on from one to the next and never
-// needed twice: a copy would only get in the way.
+// Whether the writer makes a message header, a mask or the like that is handed on from instruction
+// to instruction and never needed twice: a copy would only get in the way.
 bool IsTiedToReaders(const CVorn4LIRInstruction& writer) {
     return writer.GetKind() == EInstructionKind::UrbMessageHeader || writer.IsDiscard() ||
            writer.IsExemptFromIsolation() ||
@@ -47,7 +47,8 @@ public:
                 return result;
         }
         for (CBlock* block : graph_.GetBlocks()) {
-            // The entry's phis get what callers hand in, which these have copied already.
+            // The phis at the function's entry get what its callers hand in, and the callers have
+            // copied that already.
             if (block == graph_.entry || block->GetPhis().IsEmpty())
                 continue;
             uint32_t result = IsolateResults(*block);
@@ -62,8 +63,8 @@ public:
 private:
     CBlock* GetBlock(uint32_t index) const { return graph_.GetBlocks().GetElement(index); }
 
-    // Exempts phis that pass on results that are tied to their readers; in a loop a phi may pass
-    // them to phis in front of it. Answers whether there may be more.
+    // Exempts the phis of values that are tied to their readers. In a loop that may tie phis that
+    // were looked at before: answers whether another round is needed.
     bool ExemptTiedPhis() {
         bool hasChanged = false;
         for (CBlock* block : graph_.GetBlocks()) {
@@ -130,8 +131,8 @@ private:
     }
 
     uint32_t IsolateResults(CBlock& block) {
-        // Channels that continue the loop would miss copies here. The copies of the sources are
-        // enough: where they are written the result is not alive.
+        // Channels that continue the loop would miss copies of the phis' results here. The copies
+        // of the sources are enough: where they are written the result is not alive.
         if (IsReachedByContinue(block))
             return kSuccess;
         CBlock& target = block.EndsWithEndIf() && block.successors.GetSize()

@@ -10,8 +10,8 @@ namespace Dovr3D {
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// `simdWidth` is that of the dispatch. From here on no pass may replace these copies by the values
-// that they copy. SplitLoopEndCopies must follow.
+// Inserts the copies around the phis. `simdWidth` is that of the dispatch. No later pass may
+// replace these copies by the values that they copy. SplitLoopEndCopies must follow.
 uint32_t IsolatePhis(
     CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);
 

@@ -21,7 +21,7 @@ using CRegisterList = Ktl::CArray<uint32_t, CAllocator>;
 // The registers that messages send at the end of the thread are appended to the list.
 uint32_t ApplyRegisterClasses(CVorn4LIRControlFlowGraph& graph, std::span<CRegisterClass> classes,
     CRegisterList& endOfThreadRegisters);
-// Does the same in one set of registers.
+// Replaces the registers of one set by the values of their classes.
 uint32_t ApplyRegisterClasses(CRegisterSet& registers, std::span<CRegisterClass> classes);
 
 // Gives fresh numbers to the registers that an instruction writes for its own use alone, where one

@@ -175,7 +175,7 @@ private:
         return true;
     }
 
-    // ---- One instruction. False when memory ran out.
+    // ---- Renaming one instruction. The functions answer false when memory ran out.
 
     bool Rename(CVorn4LIRInstruction& instruction) {
         const bool isFixed = instruction.HasFixedRegisters();
@@ -279,8 +279,8 @@ private:
             if (!Succeeded(result))
                 return result;
             channels_.Apply(phi.GetKey(), *table_.GetInstruction(value));
-            // The calls to come get the value for now, too: some of them may stand in code that was
-            // left out.
+            // The phi's values for later calls are the same for now: some of these calls may stand
+            // in code that was left out.
             for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
                 phi.Value(i) = value;
             if (!Succeeded(table_.AddUse(value, &phi)))

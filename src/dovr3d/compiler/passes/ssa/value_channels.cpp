@@ -39,8 +39,8 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
         return;
     const bool isWide = instruction.GetSimdWidth() == kWide;
     const uint32_t quarter = instruction.GetQuarter();
-    // For a value that only passes through, copies may be all that tells its channels. But a copy
-    // in the first quarter may be there only because nobody knew better.
+    // Copies may be all that tells the channels of a value that only passes through. But a copy may
+    // run in the first quarter only because its value's channels were not known.
     const bool isCopy = instruction.IsPlainAssignment();
     if (!isCopy || quarter)
         LearnFlags(instruction);

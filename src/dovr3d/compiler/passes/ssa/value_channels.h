@@ -15,12 +15,13 @@ class CVorn4LIRInstruction;
 
 class CValueChannels {
 public:
-    // Learns from the instructions that write and read the registers, and carries that through
-    // phis. Answers a result word.
+    // Learns the channels of each register from the instructions that write and read it, and passes
+    // them on through phis. Answers a result word.
     uint32_t Find(CVorn4LIRControlFlowGraph& graph);
-    // Adds what one more function tells, before there are phis: a register then has the same
-    // channels in all functions. A register that is only ever written without the mask, such as a
-    // header, belongs to no channels and is copied whole. Answers a result word.
+    // Learns the channels of registers from one more function. There must be no phis yet: a
+    // register then has the same channels in all functions. A register that is only ever written
+    // without the mask, such as a header, belongs to no channels and is copied whole. Answers a
+    // result word.
     uint32_t Add(CVorn4LIRControlFlowGraph& graph);
 
     // Lets the copy run in the channels of the register `reg`, where they are known.

@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    // ---- Is it worth it?
+    // ---- Whether it is worth it to split an instruction
 
     bool ShouldSplit(const CVorn4LIRInstruction& instruction) const {
         return !instruction.passState.isDead &&
@@ -83,7 +83,7 @@ private:
         return true;
     }
 
-    // Whether more readers take the halves apart than need them together.
+    // Whether more readers take the halves of the result apart than need them together.
     bool HasMoreSplits(const CVorn4LIRInstruction& instruction) const {
         int32_t score = 0;
         for (uint32_t i = 0; i < instruction.GetDestinationCount() && score <= 0; ++i) {
@@ -98,7 +98,7 @@ private:
         return score > 0;
     }
 
-    // ---- Splitting
+    // ---- Splitting an instruction
 
     struct SHalves {
         CVorn4CSALUInstruction* half[kHalves] = {};
@@ -111,7 +111,8 @@ private:
         for (uint32_t i = 0; Succeeded(result) && i < whole.GetSourceCount(); ++i)
             result = SetSource(block, position, whole, i, halves);
 
-        // The halves write the results now, and joins may have lost their last reader.
+        // The two half instructions write the results now, so the whole one goes, and joins may
+        // have lost their last reader.
         Retire(whole);
         for (uint32_t i = 0; i < whole.GetSourceCount(); ++i)
             RetireUnreadJoin(whole.SourceRegisters(i));

@@ -130,7 +130,7 @@ private:
         isOutOfMemory_ |= !varying_.Append(instruction);
     }
 
-    // ---- What differs by itself
+    // ---- Values that differ between channels by themselves
 
     bool DiffersAtFirst(const CBlock& block, const CVorn4LIRInstruction& instruction) const {
         if (!DependsOnSourcesAlone(instruction))
@@ -152,7 +152,7 @@ private:
         });
     }
 
-    // ---- What follows from that
+    // ---- Values that differ because others do
 
     void Follow(CVorn4LIRInstruction& instruction) {
         ForEachReader(instruction, [&](CVorn4LIRInstruction& reader) { MakeVarying(&reader); });
@@ -195,12 +195,14 @@ private:
     void MakePartial(CBlock& block) {
         partial_.SetBit(block.id);
         isOutOfMemory_ |= !partial_.IsSet(block.id);
-        // A phi behind the block gets its values from different channels on different sides.
+        // The phis of the following blocks differ between channels, too: channels that came another
+        // way bring other values.
         for (CBlock* successor : block.successors) {
             for (CVorn4LIRInstruction* phi : successor->GetPhis())
                 MakeVarying(phi);
         }
-        // Outside this block each channel has the value of the last time that it was here itself.
+        // For readers outside this block its values differ: each channel has the value of the last
+        // time that it ran through the block itself.
         for (const CVorn4LIRInstruction* instruction : block.GetInstructions()) {
             ForEachReader(*instruction, [&](CVorn4LIRInstruction& reader) {
                 if (reader.passState.block != &block)

@@ -61,7 +61,8 @@ private:
         SScalarAtomicParts parts;
         uint32_t result =
             atomic.ExpandToScalarAtomic(graph_.GetKernel().descriptor, symbols_, parts);
-        // A part belongs to the block once it is handed over, or is gone if that fails.
+        // Puts one of the new instructions into the block, which owns it from then on. If that
+        // fails, the instruction is freed.
         const auto insert = [&](const CBlock::CPosition& place, CVorn4LIRInstruction* part) {
             if (!part)
                 return;
@@ -73,8 +74,8 @@ private:
             insert(position, parts.channelNumbers);
             insert(position, parts.sum);
             insert(next, parts.oldValues);
-            // The message goes out for a single channel, whichever that is: the address must be
-            // there in all.
+            // A single channel sends the sum, whichever that is, so all channels must have the
+            // address.
             for (uint32_t i = 0; i < atomic.GetAggregatableAddressCount(); ++i) {
                 CVorn4LIRInstruction& address = *GetAddress(atomic, i);
                 address.SetFlags(address.GetFlags() | kNoMask);

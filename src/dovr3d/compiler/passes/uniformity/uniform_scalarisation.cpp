@@ -79,8 +79,8 @@ private:
     bool AreHalves(uint32_t lower, uint32_t upper) const {
         return IsUpperHalf(upper) && lowerHalves_.GetElement(upper).reg == lower;
     }
-    // The phis of a value were made for registers in a row. Answers the upper half itself when
-    // there is no phi for the lower one.
+    // Finds the phi for a value's lower half by that for its upper half: the two were made for
+    // neighbouring registers. Answers the upper half itself when there is no phi for the lower one.
     static uint32_t FindLowerHalf(CVorn4PhiInstruction& upper) {
         for (CVorn4LIRInstruction* phi : upper.passState.block->GetPhis()) {
             if (AsPhi(phi).GetKey() + 1 == upper.GetKey())
@@ -100,7 +100,7 @@ private:
         return true;
     }
 
-    // ---- What stays as it is
+    // ---- Values that stay as they are
 
     bool CanBeComputedOnce(CVorn4LIRInstruction& instruction) const {
         const bool hasUniformSources = std::ranges::all_of(instruction.ReadRegisters(),
@@ -164,7 +164,7 @@ private:
             DismissWriters(instruction.ReadRegisters());
     }
 
-    // ---- What changes
+    // ---- Values that become a single element
 
     uint32_t Convert() {
         for (CBlock* block : graph_.GetBlocks()) {

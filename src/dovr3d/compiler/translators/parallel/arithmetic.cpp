@@ -8,7 +8,8 @@ namespace Dovr3D::VectorHandlers {
 using enum EParallelOpcode;
 using enum EComparison;
 
-// The low-level operation has the same operands in the same order.
+// Translates an opcode for which there is a low-level operation with the same operands in the same
+// order.
 void TranslateDirectly(CVectorTranslation& t, EParallelOpcode operation) {
     std::array<SLirOperand, 4> sources;
     const uint32_t count = t.GetInstruction().GetSourceOperandCount();
@@ -74,7 +75,8 @@ void TranslateSignedBitFieldExtract(CVectorTranslation& t, EParallelOpcode) {
     });
 }
 
-// Bytes of the reference that are 0 do not count.
+// Adds up how far the bytes of the value are from those of the reference. Bytes of the reference
+// that are 0 do not count.
 void TranslateMaskedByteDifferenceSum(CVectorTranslation& t, EParallelOpcode) {
     const SLirOperand references = t.Source(0), values = t.Source(1);
     const auto getByte = [&](const SLirOperand& bytes, uint32_t shift) {

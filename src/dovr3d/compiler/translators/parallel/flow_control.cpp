@@ -54,8 +54,8 @@ void BeginComparingIf(CVectorTranslation& t, CBlockWriter& blocks) {
     blocks.If(t, t.GetInstruction().GetSourceDataType(0), t.GetComparison(), a, b);
 }
 
-// The counter is the last component that the destination has. It begins a step below its start, so
-// that the loop's head alone counts.
+// The loop's counter is the last component that the destination has. It begins a step below its
+// start, so that the loop's head alone counts.
 void BeginCountedLoop(CVectorTranslation& t, CBlockWriter& blocks) {
     enum { kStart, kLimit, kStep };
     if (!t.Require(t.GetMask()))
@@ -78,7 +78,8 @@ void CloseLoop(CVectorTranslation& t, CBlockWriter& blocks, EBlock kind) {
     blocks.EndLoop(t, t.GetOpcode() == EShaderOpcode::EndDoIf ? !TestSource(t) : kNoOperand);
 }
 
-// Source 0 has the distance to the body, a component for each set of function tables.
+// Source 0 says how far away the called function's body is, with a component for each set of
+// function tables.
 void CallInterface(CVectorTranslation& t, CBlockWriter& blocks) {
     const uint32_t set = t.GetSymbols().functionTableSet;
     t.Require(set <= kZ);

@@ -21,7 +21,7 @@ void TranslateMove(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(t.Source(0));
 }
 
-// Each component comes from the source of its number.
+// Takes component x from source 0, y from source 1, z from source 2 and w from source 3.
 void TranslateComponentMove(CVectorTranslation& t, EParallelOpcode) {
     SLirOperand gathered;
     for (const uint32_t component : {kX, kY, kZ, kW}) {

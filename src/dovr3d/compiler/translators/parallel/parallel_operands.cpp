@@ -12,12 +12,13 @@ using enum EParallelOpcode;
 
 namespace {
 
-// Scratch memory counts in vectors; a register there has one for each vertex.
+// Converts a number of registers to vectors, in which scratch memory counts. A register there has
+// one vector for each vertex.
 SLirOperand ToVectors(CVectorTranslation& t, const SLirOperand& registers) {
     return t.Value(SHL_I, registers, Int(t.GetWholeCount() == 1 ? 1 : 0));
 }
 
-// `index` is none for a place that is known beforehand.
+// Reads from scratch memory. `index` is none for a place that is known beforehand.
 CVorn4CommonDataMovementInstruction* ReadScratch(
     CVectorTranslation& t, const SLirOperand& whole, uint32_t offset, const SLirOperand& index) {
     const CLirBuilder b = t.RegisterCount(t.GetWholeCount());
@@ -134,7 +135,8 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::LoadConstant(
     CVectorTranslation& t, const SRegisterAddress& address, SLirOperand buffer) {
     const bool hasTwoVertices = t.GetWholeCount() == 1;
     SLirOperand index;
-    // Neighbouring blocks can be merged into one message; in a branch few of them are needed.
+    // Loads of neighbouring blocks can be merged into one message. In a branch that gains little,
+    // as few of them are needed.
     ECommonOpcode opcode =
         blocks_.GetIfDepth() && hasTwoVertices ? LOADDUALCONSTANT_I : LOADBLOCKCONSTANT_I;
     if (address.first.isRelative) {

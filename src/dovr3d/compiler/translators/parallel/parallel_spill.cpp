@@ -25,8 +25,8 @@ uint32_t CreateAccess(const SDecomposerSetup& setup, CMultiPoolAllocator& pool,
     NameInOrder(out->SourceRegisters(0), setup.symbols.threadHeader.Get());
     out->SetImmediate(0, access.slot);
     out->SetFlags(access.flags);
-    // Generation 6 sends from message registers, of which those behind the first are kept free for
-    // this.
+    // Generation 6 sends from message registers. Those behind the first are kept free for writing
+    // to scratch memory.
     if (!out->HasPayloadDestination())
         out->passState.payloadRegisters[0] = setup.symbols.GetRegistersPerValue();
     out->RenameWrittenRegisters(setup.symbols);
@@ -50,8 +50,8 @@ uint32_t CVorn4ChannelParallelShaderDecomposer::CreateSpillWrite(CVorn4LIRBasicB
 uint32_t CVorn4ChannelParallelShaderDecomposer::CreateFillRead(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) {
     stage_.AdvanceScratchSerial(EScratchArea::Spills);
-    // A whole block would also overwrite what a waiting vertex has in the register. In a kernel of
-    // a single vertex nobody ever waits.
+    // Reading a whole block would also overwrite what a waiting vertex has in the register. In a
+    // kernel of a single vertex nobody ever waits.
     const bool readsBlock = access.ignoresMask || GetSymbols().GetRegistersPerValue() > 1;
     CVorn4CommonDataMovementInstruction* fill = nullptr;
     const uint32_t result = CreateAccess(stage_.GetSetup(), block.GetPool(),

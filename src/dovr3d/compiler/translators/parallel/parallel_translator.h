@@ -45,12 +45,13 @@ public:
 
     // The register that is the operand; none when its value has to be fetched and stored.
     virtual SLirOperand FindRegister(CVectorTranslation& t, const SRegisterAddress& address);
-    // These two serve all other operands. What is stored is a whole vector.
+    // Fetch and Store serve the operands that have no register. What is stored is a whole vector.
     virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
     virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
 
 protected:
-    // `buffer` is none unless the running kernel picks it.
+    // Loads a constant. `buffer` is the index of the constant buffer if the running kernel picks
+    // that, else none.
     SLirOperand LoadConstant(
         CVectorTranslation& t, const SRegisterAddress& address, SLirOperand buffer);
     // The declaration of the array, of which the address must name an element.

@@ -24,12 +24,13 @@ constexpr uint32_t RoundUpToEven(uint32_t count) {
 
 } // namespace
 
-// ---- Registers among which an index picks. They lie in a row only while it does.
+// ---- Registers among which an index picks. They need to lie side by side only while it does.
 
 struct CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement {
     static constexpr uint32_t kMostOutputs = 64;
 
-    // An array has its registers numbered in a row; outputs are listed.
+    // The registers to pick from: those of an array are numbered in a row from `first` on, those of
+    // outputs are listed.
     uint32_t first = 0;
     std::array<uint32_t, kMostOutputs> listed{};
     uint32_t count = 0;
@@ -88,7 +89,8 @@ CVorn7_0ChannelParallelShaderDecomposer::FindElement(
         if (stage_.IsOutputDeclared(reg) && stage_.IsOutputIndexed(reg))
             list(t.Declared(symbols.outputs.Get(reg)).GetRegister());
     }
-    // The lookup table leads here for an index that no output has.
+    // The last register in the list holds 0: the lookup table leads here for an index that no
+    // output has.
     list(t.Value(MOV_I, Int(0)).GetRegister());
     return element;
 }
@@ -263,7 +265,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     else
         t.Report(stage_.EmitPatchConstantRead(read, t.GetList()));
 
-    // The value moves on: the next source has its answer in the same staging registers.
+    // Moves the value out of the staging registers, which also take the answer for the next source.
     const SLirOperand value = t.Temporary();
     t.Copy(value, t.VectorOf(Regs({staging.Get(read.result, 0), staging.Get(read.result, 1)})));
     return value;

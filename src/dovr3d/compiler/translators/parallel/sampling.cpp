@@ -62,7 +62,7 @@ public:
     void ClampArraySliceCoordinate() {
         if (!resource_.IsArray() || !t_.Has(EAdapterFlag::ClampArraySlice))
             return;
-        // 512 layers, or as many whole cubes as they make.
+        // A surface has at most 512 layers, or as many whole cubes as they make.
         const SLirOperand last = Float(resource_.IsCube() ? 84 : 511);
         const SLirOperand isWithin = t_.Test(FCMP, EComparison::Less, Own(), last);
         t_.Select(
@@ -72,7 +72,8 @@ public:
     void ClearW() { t_.Alu(MOV_I, Own().Masked(MaskOf(kW)), Float(0)); }
 
 private:
-    // A copy that may be changed, with swizzle and modifiers applied.
+    // The coordinates in a register of their own, which may be changed. Swizzle and modifiers are
+    // applied.
     const SLirOperand& Own() {
         if (std::exchange(isOwn_, true))
             return value_;

@@ -86,7 +86,7 @@ public:
         return ValueIn(Temporary(), opcode, {sources...});
     }
     SLirOperand ValueIn(Operand place, EParallelOpcode opcode, CLirOperands sources);
-    // Answers a flag.
+    // Answers the flag with the outcome of a comparison.
     SLirOperand Test(EParallelOpcode opcode, EComparison comparison, Operand first, Operand second);
     SLirOperand Choose(EParallelOpcode select, Operand flag, Operand first, Operand second);
     // Applies the source's modifiers, for instructions that take none.
@@ -124,7 +124,7 @@ public:
         emit(Precise().If(GetPredicate()), open.place);
         Close(destination, open);
     }
-    // Does the same for instructions that cannot be predicated.
+    // Calls emit(builder, place) for instructions that cannot be predicated.
     template <class Emit>
     void WriteUnpredicated(Emit emit) {
         if (!IsPredicated())

@@ -9,7 +9,7 @@
 
 namespace Dovr3D {
 
-// The components of a value in one row.
+// The components of a value, each for one row of channels.
 using CLirVector = std::array<SLirOperand, 4>;
 
 class COperandList {

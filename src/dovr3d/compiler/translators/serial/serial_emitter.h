@@ -2,10 +2,10 @@
 //
 //     e.Write(FMIN, e.Alu(FMAX, e.Source(0), e.Source(1)), e.Source(2));
 //
-// Code is made for one place at a time: a row of the dispatch, and in it a component. Every value
-// is a fresh one, whose registers are the emitter's until its walk leaves the place. Sources are
-// fetched when they are first asked for. Results wait in staging registers until Finish, so that a
-// destination may also be a source.
+// Code is made for one place at a time: a row of the dispatch, which is the channels that one
+// instruction serves, and in it a component. Every value is a fresh one, whose registers are the
+// emitter's until its walk leaves the place. Sources are fetched when they are first asked for.
+// Results wait in staging registers until Finish, so that a destination may also be a source.
 //
 // The emitter keeps the hardware's rules from the formulas: immediates and modifiers may stand
 // anywhere. Saturation and the predicate belong to the Write functions alone. No formula opens a
@@ -50,9 +50,10 @@ public:
     bool IsGeneration6() const { return GetStage().GetGeneration() == kGeneration6; }
     bool IsSet(EAdapterFlag flag) const { return GetStage().GetAdapterFlags().IsSet(flag); }
 
-    // A builder for the current row, or half of it. It takes operands as they are.
+    // A builder for the channels of the current row, or for half of them. It takes operands as they
+    // are.
     const CLirBuilder& GetBuilder() const { return builder_; }
-    // A builder for all rows together.
+    // A builder for all channels of the dispatch together.
     CLirBuilder GetDispatchBuilder() const;
 
     // ---- Walks
@@ -67,7 +68,7 @@ public:
         }
         builder_ = builder_.Quarter(0);
     }
-    // Visits the components of the mask, within a row.
+    // Visits the components of the mask, for the channels of the current row.
     template <class Visit>
     void ForEachComponent(uint32_t mask, Visit visit) {
         for (scope_.BeginColumns(mask); scope_.IsColumnValid(); scope_.NextColumn()) {
@@ -89,8 +90,9 @@ public:
         compute();
         builder_ = own;
     }
-    // What `compute` makes is also there for the channels that a branch has turned off, here or
-    // around a call, as are the sources that it is the first to fetch.
+    // Has `compute` make its values also for the channels that a branch has turned off, here or
+    // around a call, as their neighbours may need them. So are the sources made that it is the
+    // first to fetch.
     template <class Compute>
     void ForNeighboursToo(Compute compute) {
         if (context_.blocks.IsOutsideAllBlocks() && GetStage().IsMainFunction())
@@ -98,9 +100,9 @@ public:
         else
             ForAllChannels(compute);
     }
-    // For instructions that exist for eight channels only: `compute` gets the values of each half
-    // of the row and answers the half's results, which are put together again. It may need the
-    // neighbours' values.
+    // For instructions that exist for eight channels only: splits the channels of the current row
+    // in halves. `compute` gets the values of each half and answers its results, which are put
+    // together again. It may need the neighbours' values.
     template <class Compute>
     COperandList InHalves(
         const COperandList& values, Compute compute, bool dependsOnNeighbours = false) {
@@ -124,9 +126,10 @@ public:
 
     uint32_t GetRow() const { return scope_.GetCurrentRow(); }
     uint32_t GetComponent() const { return scope_.GetCurrentColumn(); }
-    // How many registers a value has in the current row or half row.
+    // How many registers a value has for the channels of the current row, or for half of them.
     uint32_t GetRegisterCount() const { return builder_.GetForm().width > 8 ? 2 : 1; }
-    // The value that the table keeps for the current row; `get` takes the row and the half.
+    // The registers that the symbol table has for the current row. `get` answers one of them for a
+    // row and a half.
     template <class Get>
     SLirOperand InRow(Get get) const {
         const uint32_t first = get(GetRow(), 0u);
@@ -137,8 +140,8 @@ public:
 
     // ---- Sources
 
-    // Fetches the values that sources have once for all rows. To be called before the first walk
-    // that reads them.
+    // Fetches the values of sources that are the same for all channels. To be called before the
+    // first walk that reads them.
     void LoadSharedValues();
     // The index that picks a resource, sampler or constant buffer, or the clock. kNoOperand for a
     // source that has neither.
@@ -197,9 +200,10 @@ public:
     void WriteSelected(
         EAluOpcode opcode, Operand flag, Operand ifSet, Operand ifClear, uint32_t destination = 0);
     void WriteFloat(Operand value, uint32_t destination = 0);
-    // Never saturates.
+    // Writes the value's bits as they are, without saturation.
     void WriteBits(Operand value, uint32_t destination = 0);
-    // Writes all components of a row: each gets the one that the source's swizzle selects.
+    // Writes all components for the current row's channels: each gets the one that the source's
+    // swizzle selects.
     void WriteSwizzled(const CLirVector& value, uint32_t source);
 
 private:
@@ -230,7 +234,8 @@ private:
     CChannelSerialRegisterScope scope_;
     CLirBuilder builder_;
 
-    // The sources that were fetched. Their columns are those of the register, before the swizzle.
+    // The sources that were fetched. Their columns are the components of the register, before the
+    // swizzle.
     std::array<std::optional<CTemporaryRegister>, kSources> sources_;
     std::array<std::optional<CTemporaryRegister>, kDestinations> results_;
     std::optional<CTemporaryRegister> predicate_;

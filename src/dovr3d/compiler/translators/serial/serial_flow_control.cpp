@@ -12,7 +12,7 @@ using enum EAluOpcode;
 SLirOperand JoinFlags(CSerialEmitter& e, const COperandList& rows) {
     if (rows.size() < 2)
         return rows[0];
-    // Generation 6 translates a kernel with branches for one row at a time.
+    // Generation 6 translates a kernel with branches for one row of channels at a time.
     e.Require(!e.IsGeneration6());
     const SLirOperand joined = Regs({e.NewFlag().GetRegister(), e.NewFlag().GetRegister()});
     e.GetBuilder().Join(ECommonOpcode::JOINFLAG, joined, rows);
@@ -186,7 +186,8 @@ void TranslateLabelled(CSerialEmitter& e) {
     (GetBlocks(e).*kWrite)(e.GetDispatchBuilder(), e.GetInstruction().GetLabelIndex());
 }
 
-// Source 0 has the distance to the body, which is another for each width, in a component for each.
+// Source 0 says how far away the called function's body is. The distance depends on the kernel's
+// width, and each width has a component for it.
 void TranslateFunctionTableCall(CSerialEmitter& e) {
     const uint32_t component = e.GetSymbols().functionTableSet;
     SLirOperand distance;

@@ -5,7 +5,7 @@
 
 namespace Dovr3D {
 
-// Joins the flags of the rows into the one that a branch of the whole dispatch reads.
+// Joins the flags of all rows of channels into the one that a branch of the whole dispatch reads.
 SLirOperand JoinFlags(CSerialEmitter& e, const COperandList& rows);
 
 } // namespace Dovr3D

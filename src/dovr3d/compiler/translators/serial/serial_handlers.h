@@ -21,7 +21,7 @@ inline CSerialHandler FindIn(std::span<const SSerialHandler> family, EShaderOpco
     return found == family.end() ? nullptr : found->translate;
 }
 
-// Makes a handler for the whole dispatch of one that serves a row.
+// Makes a handler for the whole dispatch of one that serves a single row of channels.
 template <CSerialHandler kTranslate>
 void EachRow(CSerialEmitter& e) {
     e.ForEachRow([&] { kTranslate(e); });

@@ -35,7 +35,7 @@ SLirOperand ReadIndex(CSerialEmitter& e, const SRegisterIndex& index) {
         index.relative.GetSelector(kX), e.NewValue());
 }
 
-// ---- Scratch memory holds an element component after component, and each of these row after row
+// ---- Scratch memory: it holds an element component by component, and these row by row of channels
 
 bool HasOwnScratchHeader(const SSerialContext& context) {
     return !context.IsPixelStage() && context.stage.GetGeneration() != kGeneration6;
@@ -56,7 +56,7 @@ SLirOperand PrepareScratchHeader(CSerialEmitter& e) {
 
 // Where an element lies in scratch memory, or `count` of them among which an index picks.
 struct SScratchPlace {
-    // None for inputs, which are written once.
+    // The area of scratch memory. None for inputs, which are written only once.
     std::optional<EScratchArea> area;
     uint32_t firstRegister;
     uint32_t count;
@@ -256,7 +256,7 @@ SLirOperand ReadConstant(CSerialEmitter& e, uint32_t source, uint32_t component,
     return isScattered ? staging : Replicate(e, loaded, component, staging);
 }
 
-// ---- What all rows share
+// ---- What all channels share
 
 // The index as the first channel that runs has it.
 SLirOperand ReadUniformIndex(CSerialEmitter& e, const SRegisterIndex& index) {
@@ -338,7 +338,8 @@ SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, O
     case ThreadGroupId:
     case ThreadIdInGroup:
     case ThreadIndexInGroup: {
-        // The compute stage keeps these numbers as its inputs, in this order.
+        // The compute stage keeps the thread's numbers as its inputs, in the order of these
+        // register types.
         const uint32_t input =
             static_cast<uint32_t>(address.type) - static_cast<uint32_t>(ThreadId);
         e.Require(!e.IsPixelStage());

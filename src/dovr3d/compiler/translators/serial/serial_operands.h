@@ -13,7 +13,8 @@ namespace Dovr3D {
 class CSerialEmitter;
 struct SSerialContext;
 
-// Both functions answer the registers that hold the component: its own, or the staging registers.
+// ReadSource and ReadDestination answer the registers that hold the component: its own, or those of
+// `staging`.
 SLirOperand ReadSource(
     CSerialEmitter& e, uint32_t source, uint32_t component, const SLirOperand& staging);
 SLirOperand ReadDestination(

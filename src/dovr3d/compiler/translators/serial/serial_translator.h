@@ -1,5 +1,5 @@
 // Turns the instructions of pixel and compute shaders into low-level ones: one for each component
-// of a result and each row of the dispatch.
+// of a result and each row of the dispatch, which is the channels that one instruction serves.
 //
 // A stage decomposer owns a translator and hands it every instruction that is not the stage's own.
 // For its own instructions a stage may borrow the translator's ways to the operands: they lead
@@ -33,7 +33,8 @@ public:
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
 
-    // ---- Operands, in all rows. Modifiers and saturation are left to the caller.
+    // ---- Operands, for all channels of the dispatch. Modifiers and saturation are left to the
+    // caller.
 
     // Loads what the swizzle selects for the component into sources(source, component).
     uint32_t LoadSourceOperand(const CShaderInstruction& instruction, uint32_t source,
@@ -45,7 +46,8 @@ public:
     // inverted.
     uint32_t LoadPredicateFlag(const CShaderInstruction& instruction, uint32_t flag,
         uint32_t component, CVorn4LIRInstructionList& list);
-    // Does the same for a source that names the predicate register, into flags(source).
+    // Loads the flag of a source that names the predicate register into flags(source); never
+    // inverted.
     uint32_t LoadSourceFlag(const CShaderInstruction& instruction, uint32_t source,
         uint32_t component, CVorn4LIRInstructionList& list);
     // Stores results(destination, staged) into a component of the destination, whatever the
@@ -63,7 +65,7 @@ public:
     uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
 
 private:
-    // Has `emit` fill every row.
+    // Has `emit` write code for each row of channels.
     template <class Emit>
     uint32_t EmitInRows(
         const CShaderInstruction& instruction, CVorn4LIRInstructionList& list, Emit emit);

@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 using SColorBits = std::array<uint32_t, 4>;
 
-// Both conversions cut off towards 0 and stop at the ends of their range; NaN gives 0.
+// The conversions to integers cut off towards 0 and stop at the ends of their range; NaN gives 0.
 uint32_t ConvertColorToSigned(float value);
 uint32_t ConvertColorToUnsigned(float value);
 // Converts the colour for a format that holds integers, and answers it as it is for all others.

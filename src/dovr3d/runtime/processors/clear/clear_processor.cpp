@@ -16,7 +16,8 @@ uint32_t CreateAs(CContext& context, CPublicClearProcessor*& out) {
 
 } // namespace
 
-// The state processor has refused all other generations.
+// Makes the clear processor of generation 6 or 7: the state processor has refused all other
+// generations.
 uint32_t CPublicClearProcessor::Create(CContext& context, CPublicClearProcessor*& out) {
     return context.GetGeneration() == kGeneration6 ? CreateAs<CVorn6ClearProcessor>(context, out)
                                                    : CreateAs<CVorn7ClearProcessor>(context, out);

@@ -121,13 +121,14 @@ public:
 
     // Writes the colour of a fast clear into the pixels that were not drawn since.
     virtual uint32_t ResolveFastClear(CResource& resource) = 0;
-    // Clear views for unordered access: the first takes the low bits of each value, the second the
-    // bits as they are. No caller reaches this.
+    // Clear a view for unordered access to given integers: ClearViewPackedValues takes the low bits
+    // of each, ClearViewRawValues the bits as they are. No caller reaches this.
     virtual uint32_t ClearViewPackedValues(
         CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
     virtual uint32_t ClearViewRawValues(
         CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
-    // The first copies the counter of a structured view into a buffer, the second sets the counter.
+    // WriteCopyBufferValue copies the counter of a structured view into a buffer, and
+    // WriteBufferCounter sets the counter.
     virtual uint32_t WriteCopyBufferValue(
         CResource& destination, uint32_t offset, CSurfaceState& source) = 0;
     virtual uint32_t WriteBufferCounter(CSurfaceState& view, uint32_t value) = 0;

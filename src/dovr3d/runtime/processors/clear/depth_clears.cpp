@@ -15,7 +15,7 @@ namespace {
 
 constexpr SFloat4 kNoColor{1, 1, 1, 1};
 
-// The largest rectangle of whole blocks inside this one, which must lie within a surface.
+// Shrinks a rectangle, which must lie within a surface, to the whole blocks in it.
 SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) {
     const auto up = [](float edge, uint32_t unit) {
         return static_cast<float>(AlignUp(static_cast<uint32_t>(std::ceil(edge)), unit));
@@ -304,7 +304,8 @@ void CVorn6ClearProcessor::MarkDepthStale(CSurfaceState& view, EDepthOperation n
     SDepthLevelRecord* level = FindDepthLevel(&view);
     if (!level || !level->state->isValid)
         return;
-    // For good, whatever becomes of the batch: the processor may have written the depths.
+    // What the level owes is noted for good, whatever becomes of the batch, as the processor may
+    // have written the depths.
     SDepthLevelState& state = level->state.EditForGood();
     state.isFastClearPending |= needed == EDepthOperation::ResolveDepth;
     state.isHierarchyStale |= needed == EDepthOperation::ResolveHierarchy;

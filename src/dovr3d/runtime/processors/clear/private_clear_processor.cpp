@@ -126,7 +126,7 @@ uint32_t CPrivateClearProcessor::Initialize() {
     return result;
 }
 
-// Sets what all operations share and a new record has otherwise.
+// Sets the state that all clears and copies share and for which a new record has other values.
 void CPrivateClearProcessor::SetLastingState() {
     const CDrawScope scope(*this);
     for (uint32_t index = 0; index < std::size(kVertexElements); ++index)

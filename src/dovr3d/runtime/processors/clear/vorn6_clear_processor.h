@@ -76,8 +76,8 @@ private:
     uint32_t DrawDepthClear(CSurface1DState& view, const SClearRectangle& rectangle,
         const SDepthStencilClear& clear, const SDepthLevelState& before);
     uint32_t DrawDepthOperation(const SSlices& slices, EDepthOperation operation);
-    // Each does its operation for all slices of a level, if that is due, and notes in the level's
-    // record that it is done.
+    // Each of these operations brings all slices of a level up to date, if that is due, and notes
+    // in the level's record that it is done.
     uint32_t ResolveFastClearedDepths(const SSlices& all, SDepthLevelRecord& level);
     uint32_t ResolveDepthAndStencil(const SSlices& all, SDepthLevelRecord& level);
     uint32_t RebuildHierarchy(const SSlices& all, SDepthLevelRecord& level);
@@ -90,7 +90,7 @@ private:
         const SClearRectangle& to, const SCopySurface& source, const SClearRectangle& from);
     uint32_t BindCopySampler(EFilter filter);
 
-    // Where these take SSlices, each is a single slice.
+    // Copies of depth and stencil. What they take as SSlices is always a single slice.
     uint32_t MergeDepthStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t ExpandStencil(const SSlices& slice, uint32_t bits);
     uint32_t TileStencil(const SSlices& destination, const SSlices& source, uint32_t bits);

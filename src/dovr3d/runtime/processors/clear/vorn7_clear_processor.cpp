@@ -57,7 +57,8 @@ bool CVorn7ClearProcessor::CanFastClear(
     if (!auxiliary || !auxiliary->surface || surface.noAuxiliarySurface || isPredicated_ ||
         GetLevelExtent(view) != extent || ClipRectangle(rectangle, extent) != GetRectangle(extent))
         return false;
-    // The GPU would look for the other slices in the wrong place, by the height in blocks.
+    // In a surface with several slices the GPU would look for the later ones in the wrong place, as
+    // it goes by the height in blocks.
     if (surface.arraySize > 1)
         return false;
 

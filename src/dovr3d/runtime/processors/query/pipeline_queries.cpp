@@ -40,7 +40,7 @@ constexpr uint32_t kCommonCounters = 8;
 
 constexpr uint32_t kVorn6PrimitivesWrittenRegister = 0x2288;
 constexpr uint32_t kVorn6StorageNeededRegister = 0x2280;
-// Generation 7 has these two counters for each stream.
+// Generation 7 counts the written primitives and the needed storage for each stream.
 constexpr uint32_t kVorn7PrimitivesWrittenRegister = 0x5200;
 constexpr uint32_t kVorn7StorageNeededRegister = 0x5240;
 constexpr uint32_t kStreamCount = 4;
@@ -81,7 +81,7 @@ uint32_t CEventQuery::Read(UQueryResult& result) {
     return kSuccess;
 }
 
-// ---- From a beginning to an end
+// ---- Queries with a beginning and an end
 
 CSpanQuery::CSpanQuery(CPublicQueryProcessor& processor, EQueryType type, uint32_t blockSize)
     : CPrivateQuery(processor, type, blockSize) {
@@ -263,7 +263,8 @@ uint32_t CStreamOutputQuery::End() {
     });
 }
 
-// A stream has not overflowed when both its counters have grown alike.
+// Stream output has not overflowed when as much was written as needed storage, so that both
+// counters have grown alike.
 uint32_t CStreamOutputQuery::SetPredicate(bool isInverted) {
     if (!IsPredicate())
         return kInvalidRequest;

@@ -15,13 +15,15 @@ enum class EQueryType : uint32_t {
     PipelineStatistics = 6,
     StreamStatistics = 7, // of stream 0
     AnyStreamOverflow = 8,
-    // The streams 1 to 3 have such a pair, too.
+    // The statistics and the overflow of each single stream, from 0 to 3. Not all of these numbers
+    // have a name.
     Stream0Statistics = 9,
     Stream0Overflow = 10,
     Stream3Overflow = 16,
     // The counters of hardware older than generation 6.
     LegacyCounters = 17,
-    // Each is the counter set 0; the sets 1 to 3 follow.
+    // The performance counters of each generation, in counter set 0. The sets 1 to 3 have the next
+    // three numbers.
     Vorn6Counters = 18,
     Vorn7Counters = 22,
     KernelTrace = 26,

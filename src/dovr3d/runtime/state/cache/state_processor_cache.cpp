@@ -209,7 +209,8 @@ uint32_t CVorn6StateProcessorCache::MarkCurrentMemoryUsed() {
         ESubmitStamped::Scratch, view ? view->resource : nullptr);
     if (!systemProgram_)
         return kSuccess;
-    // The program's block goes with the heap, as those of the stages' programs do.
+    // When the instruction heap is replaced, the system kernel's block is lost like those of the
+    // stages' programs.
     const uint32_t result = Restore(systemProgram_);
     if (Succeeded(result))
         owner_.SetSystemInstructionPointer(systemProgram_->GetHeapOffset());

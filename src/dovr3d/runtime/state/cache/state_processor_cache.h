@@ -116,7 +116,8 @@ protected:
         return current_[static_cast<uint32_t>(stage)];
     }
 
-    // What every stage's selection does around `lookUp`, which sets the entry that it is given.
+    // Selects the program of a stage. `lookUp` looks it up in the cache and sets the entry that it
+    // is given.
     template <class LookUp>
     uint32_t Select(EShaderStage stage, LookUp lookUp) {
         CVorn6KernelProgramCacheData*& entry = Current(stage);

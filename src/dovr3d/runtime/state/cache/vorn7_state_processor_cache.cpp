@@ -49,7 +49,8 @@ uint32_t CVorn7StateProcessorCache::RespecializePixelProgram(CPixelShader* shade
         specialization.comparison = request->comparison;
 
     auto& program = static_cast<CVorn6PixelShaderKernelProgram&>(entry->GetProgram());
-    // A program that cannot be patched stays what it is, and a draw compiles the other one.
+    // A program that cannot be patched to the other comparison stays what it is, and a draw
+    // compiles a new one.
     if (!program.CanBePatchedTo(specialization))
         return kSuccess;
     const uint32_t result = program.PatchSamplerComparison(specialization);
@@ -164,7 +165,7 @@ uint32_t CVorn7StateProcessorCache::ApplyPixelProgramState() {
     ApplyPixelSettings(program);
     record.Update(EBlock::PixelTests, record.image.vorn7.pixelTests,
         ConfigurePixelTests::kNeedsCoverage, program && program->HasPayloadPerHalf());
-    // The hardware wants a width even when nothing runs.
+    // The hardware wants to be told a kernel width even when no kernel runs.
     if (!program)
         record.EditPixelStage().dispatches16 = true;
     return kSuccess;

@@ -96,8 +96,8 @@ void UnbindView(SStateRecord& record, const CSurfaceState* view) {
 bool NoteRole(CResource& resource, uint32_t role) {
     const bool isDirty = resource.dirtyMask & role;
     resource.rebindMask |= role;
-    // Other slots may hold the same vertex buffer, so only the validation clears the mark of that
-    // role.
+    // A vertex buffer may be bound in other slots as well, so its mark stays until the validation
+    // clears it.
     resource.dirtyMask &= ~role | ResourceUsage::kVertexBuffer;
     return isDirty;
 }

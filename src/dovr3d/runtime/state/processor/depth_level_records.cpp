@@ -18,7 +18,7 @@ std::span<SDepthLevelRecord> GetLevels(const CResource& resource) {
     return {levels, levels ? static_cast<const CSurface1DResource&>(resource).mipLevels : 0};
 }
 
-// The GPU may still be using it.
+// Gives up a surface. The GPU may still be using it, so it is released only when that is over.
 void Retire(CPrivateResourceManager& manager, CPrivate2DResource*& surface) {
     if (surface && surface->GetRefCount() == 1)
         manager.AddToRetireList(std::exchange(surface, nullptr));

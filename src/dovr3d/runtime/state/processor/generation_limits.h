@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 struct SUrbLimits {
     SRange<uint32_t> entries;
-    // In rows of the URB.
+    // The size of one URB entry, in rows of the URB.
     SRange<uint32_t> entrySize;
 };
 
@@ -22,7 +22,7 @@ struct SGenerationLimits {
     uint32_t largestArray;
     uint32_t lastMipLevel;
     int32_t largestGuardBand;
-    // The longest piece, in registers.
+    // The most registers of push constants that one piece can have.
     uint32_t longestPushConstants;
     // The number of values in which stream output counts what it wrote into a buffer.
     uint32_t counterStorageUnits;
@@ -36,7 +36,7 @@ struct SGenerationLimits {
     SUrbLimits hullUrb;
     SUrbLimits domainUrb;
     SUrbLimits geometryUrb;
-    // The numbers of URB entries are multiples of this.
+    // The number of URB entries of a stage is a multiple of this.
     uint32_t urbEntryGranule;
     // What the hull and the geometry stage keep at the end of the URB, in words.
     uint32_t hullUrbTail;

@@ -19,8 +19,8 @@ using V6HDL::Field;
 constexpr uint32_t kLargestDitherOffset = 3;
 constexpr uint32_t kLargestStencil = 0xFF;
 
-// Each of these four ignores a value that the field has no code for, and answers whether the field
-// has changed.
+// The functions named Put ignore a value that the field has no code for, and answer whether the
+// field has changed.
 
 template <typename Record>
 bool Put(Record& record, Field<bool> field, bool on) {

@@ -5,10 +5,11 @@
 
 namespace Dovr3D {
 
-// Cuts off and does not round; what is too large becomes the largest finite value.
+// Cuts off digits and does not round; what is too large becomes the largest finite value.
 uint16_t FloatToHalf(float value);
 
-// These five conversions clamp and round; NaN gives 0. The signed results are sign and magnitude.
+// The conversions to normalized integers clamp and round; NaN gives 0. The signed results are sign
+// and magnitude.
 uint8_t FloatToUnorm8(float value);
 uint16_t FloatToUnorm16(float value);
 uint32_t FloatToUnorm24(float value);

@@ -76,7 +76,8 @@ public:
 
     // Null when memory ran out.
     SStateRecord* CreateRecord();
-    // Both functions answer false for null. A record is not copied over itself.
+    // SetCurrentRecord and CopyRecordToCurrent answer false for null. A record is not copied over
+    // itself.
     bool SetCurrentRecord(SStateRecord* record);
     bool CopyRecordToCurrent(SStateRecord* record); // No caller reaches this.
     // The processor's own record cannot be destroyed, and becomes current in place of one that is.
@@ -294,8 +295,8 @@ public:
     void SetShadeMode(EInterpolationMode mode);
     void SetOtherInterpolation(EInterpolationMode mode);
     void SetTexCoordInterpolation(EInterpolationMode mode);
-    // What the first and the second colour input read where no vertex has that colour, or where
-    // this value is forced.
+    // What the first colour input reads where no vertex has that colour, or where this value is
+    // forced; SetColorBias says the same for the second colour input.
     void SetColorScale(const SFloat4& firstColor);
     void SetColorBias(const SFloat4& secondColor);
     void SetColorInputForce(uint32_t color, bool on); // No caller reaches this.

@@ -29,7 +29,8 @@ void CRelocationWriter::Add(
 
 void CRelocationWriter::AddSurface(
     uint32_t position, EPatchSlot slot, const AddressRecord& record) {
-    // The address lies in the same word in all three commands, on every generation.
+    // The address lies in the same word of all commands that bind a surface of the depth buffer, on
+    // every generation.
     constexpr uint32_t kWord = Vorn6::BindDepthBuffer::kAddress.word;
     Add(record.Get(AddressRecord::kAllocation), SlotOf(slot), record.Get(AddressRecord::kOffset),
         position, kWord);

@@ -40,7 +40,7 @@ void EncodeSamplerFilters(
         state.Set(flag, sampler.minFilter != EFilter::Point);
     if (sampler.baseMipLevel <= lastMipLevel)
         state.Set(SamplerState::kBaseLevel, sampler.baseMipLevel);
-    // The field counts in steps of two, from an anisotropy of two on.
+    // The field for the anisotropy counts in steps of two, from an anisotropy of two on.
     if (SRange<uint32_t>{1, 16}.Contains(sampler.maxAnisotropy))
         state.Set(SamplerState::kAnisotropy, (sampler.maxAnisotropy - 1) / 2);
     state.Set(SamplerState::kColorKey, sampler.colorKeyEnable);

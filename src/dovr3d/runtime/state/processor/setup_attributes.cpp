@@ -77,7 +77,7 @@ struct SInput {
     EInterpolationMode interpolation;
 };
 
-// Nothing for an input that the payload brings by itself.
+// Describes one input of the pixel kernel. Nothing for an input that the payload brings by itself.
 std::optional<SInput> DescribeInput(uint32_t reg, const SShaderInputDeclType& input) {
     for (uint32_t component = 0; component < 4; ++component) {
         const EShaderUsage usage = input.usages[component];
@@ -137,8 +137,8 @@ private:
 
     bool IsFlat(const SInput& input) const {
         EInterpolationMode mode = input.interpolation;
-        // Shaders of model 3 declare their colours with this mode, and the shade mode is for these
-        // as well.
+        // Shaders of model 3 declare their colours as interpolated from the centroid. The shade
+        // mode is for these colours as well.
         if (IsColor(input) && mode == EInterpolationMode::LinearCentroid)
             mode = EInterpolationMode::Default;
         if (mode == EInterpolationMode::Default) {

@@ -24,13 +24,13 @@ constexpr Enum Nth(Enum first, EShaderStage stage) {
 }
 
 enum class EChange : uint32_t {
-    // Each of these stands for one change a stage.
+    // The changes that exist once for each shader stage.
     Shader = 0,
     Samplers = Shader + kShaderStageCount,
     Textures = Samplers + kShaderStageCount,
     ConstantBuffers = Textures + kShaderStageCount,
     Constants = ConstantBuffers + kShaderStageCount,
-    // Each of these stands for one change a buffer.
+    // The changes that exist once for each buffer.
     StreamOutputOffset = Constants + kShaderStageCount,
 
     StreamOutputTargets = StreamOutputOffset + kStreamOutputBufferCount,
@@ -74,13 +74,13 @@ enum class EChange : uint32_t {
 using CChangeSet = CFlagSet<EChange>;
 
 enum class EDerive : uint32_t {
-    // State in the heaps, for each stage.
+    // What is derived for each shader stage and lies in the heaps.
     Kernel = 0,
     Samplers = Kernel + kShaderStageCount,
     PushConstants = Samplers + kShaderStageCount,
     BindingTable = PushConstants + kShaderStageCount,
 
-    // Other state in the heaps.
+    // What else lies in the heaps.
     Scissors = BindingTable + kShaderStageCount,
     ClipViewports,
     SetupViewports,
@@ -89,7 +89,7 @@ enum class EDerive : uint32_t {
     DepthStencil,
     ColorCalculator,
 
-    // State in commands.
+    // What goes into commands.
     VertexElements,
     VertexBuffers,
     IndexBuffer,
@@ -191,7 +191,7 @@ enum class EBlock : uint32_t {
     ComputeFrontEnd,
     ComputeDescriptorLoad,
     PushConstantSpace, // for each stage that draws
-    // All blocks from here on exist for each buffer.
+    // The blocks from StreamOutputBuffer on exist once for each buffer of stream output.
     StreamOutputBuffer = PushConstantSpace + kRenderStageCount,
     StreamOutputOffsetReset = StreamOutputBuffer + kStreamOutputBufferCount,
     StreamOutputOffsetSet = StreamOutputOffsetReset + kStreamOutputBufferCount,

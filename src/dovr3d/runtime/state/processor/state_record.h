@@ -57,7 +57,8 @@ struct SStageState {
     std::array<CSurfaceState*, kStageTextureCount> textures{};
 };
 
-// Where both are bound, the view counts and not the bare resource. The offset is for both.
+// A vertex buffer, bound as a view or as a bare resource. Where a slot has both, the view counts.
+// The offset is for either.
 struct SVertexBufferBinding {
     CSurfaceState* view = nullptr;
     CResource* resource = nullptr;
@@ -114,7 +115,7 @@ struct SAttributeState {
     bool remapsInputs = false;
     // One bit for each texture coordinate that point sprites replace.
     uint32_t spriteCoordinates = 0;
-    // Both maps begin as the identity.
+    // The maps of texture coordinates and of inputs begin as the identity.
     std::array<uint8_t, kTextureCoordinateCount> coordinateSources{};
     std::array<uint8_t, kPixelInputCount> inputSources{};
     // Bits 0 to 2 wrap u, v and w.
@@ -169,7 +170,7 @@ struct SVorn6StateProcessorContext {
     CBlockSet activeBlocks;
     // The blocks that have been sent and that even a full emission does not repeat.
     CBlockSet sentOnce;
-    // One bit for each slot that must be derived, and for each that must be sent.
+    // The vertex buffers that must be derived, and those that must be sent: one bit for each slot.
     uint64_t changedVertexBuffers = kAllVertexBuffers;
     uint64_t dirtyVertexBuffers = 0;
     SFlushRequest flush;

@@ -80,7 +80,7 @@ private:
         AddFetched(source);
     }
 
-    // Adds what a vertex kernel would have written.
+    // Adds the header and the position as a vertex kernel would have written them.
     void AddHeaderAndPosition() {
         const SVertexElement* header = record_.FindVertexElement(EShaderUsage::VertexHeader);
         const SVertexElement* pointSize = record_.FindVertexElement(EShaderUsage::PointSize);

@@ -98,7 +98,7 @@ public:
     // its resource.
     virtual V6HDL::EncodedSurface BuildSurfaceState(
         const CSurfaceState* view, bool isTarget, EDrawMode mode) const = 0;
-    // The same surface state, kept in the view. Null when memory ran out.
+    // The surface state that BuildSurfaceState makes, kept in the view. Null when memory ran out.
     const V6HDL::EncodedSurface* GetSurfaceState(
         CSurfaceState& view, bool isTarget, EDrawMode mode);
     // A view of one word that holds 0, for shaders that read what is not bound. Null on failure.
@@ -123,11 +123,11 @@ public:
     // ---- For the cache
 
     void SetSystemInstructionPointer(uint32_t offset);
-    // The values of a stage's fields for so many samplers, and for so many entries of its binding
-    // table.
+    // What a stage's fields hold for a number of samplers, and for a number of entries in its
+    // binding table.
     uint32_t GetSamplerGroups(uint32_t samplerCount) const;
     uint32_t GetPrefetchedSurfaces(uint32_t entryCount) const;
-    // Tells both the set-up unit and the pixel stage.
+    // Tells the set-up unit and the pixel stage how many attributes there are.
     void SetAttributeCount(uint32_t count);
 
     // ---- What the current state means
@@ -158,7 +158,8 @@ public:
     // `operation` is None, ResolveDepth or ResolveHierarchy.
     void SetDepthResolveOp(EDepthOperation operation);
     virtual void SetDepthClearValue(float depth, ESurfaceFormat format) = 0;
-    // Only generation 7 and later have such operations.
+    // Sets what the next draws do to a render target with an auxiliary surface, from generation 7
+    // on.
     virtual void SetColorOperation(EColorOperation) {}
 
 protected:
@@ -185,8 +186,8 @@ protected:
     virtual uint32_t RunDeriveGroupPassesB();
     // Turns the record's settings into the commands. Called when the pixel stage is dirty.
     virtual void EncodePixelStage() = 0;
-    // Asks for the flushes that the new state needs. Called after the passes, also when one has
-    // failed.
+    // Asks for the flushes that the new state needs. Called after the other steps of the
+    // validation, also when one has failed.
     virtual void RequestStateFlushes();
 
     virtual uint32_t BuildStreamOutput() = 0;

@@ -17,7 +17,7 @@ using Operand = const SLirOperand&;
 constexpr uint32_t kDoubles = 2;
 constexpr uint32_t kRegistersOfDouble = 2;
 
-// Computes on one half of a row.
+// Computes doubles for eight channels, half a row.
 class CDoubleArithmetic final : public IDoubleArithmetic {
 public:
     explicit CDoubleArithmetic(CSerialEmitter& e) : e_(e) {}

@@ -97,7 +97,8 @@ SLirOperand GetByte(CSerialEmitter& e, Operand value, uint32_t index) {
     return e.Alu(AND, index ? e.Alu(SHR, value, Int(8 * index)) : value, Int(0xFF));
 }
 
-// Bytes of the reference that are 0 do not count.
+// Adds up how far the bytes of the value are from those of the reference. Bytes of the reference
+// that are 0 do not count.
 void TranslateMaskedDifferenceSum(CSerialEmitter& e) {
     e.Require(!e.IsGeneration6());
     auto sum = e.Source(2);

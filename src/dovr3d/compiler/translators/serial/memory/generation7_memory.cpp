@@ -134,8 +134,8 @@ COperandList Send(
     return isSplit ? e.InHalves(sources, send) : send(sources);
 }
 
-// Writes what a typed message answered. Where that is nonsense for pixels that are not drawn, they
-// keep what they have.
+// Writes the answer of a typed load. Where that may be nonsense for pixels that are not drawn,
+// these pixels keep their old value.
 void WriteTypedAnswer(CSerialEmitter& e, Operand value) {
     constexpr uint32_t kPixelMaskElement = 7;
     if (!e.IsPixelStage() || !e.IsSet(EAdapterFlag::KeepUndrawnTypedLoads))

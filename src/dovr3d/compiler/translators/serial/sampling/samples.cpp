@@ -60,7 +60,7 @@ SSourceToken GetSampler(const CSerialEmitter& e) {
 
 // ---- What is sent
 
-// The opcode's form as the sampler's state changes it.
+// The form in which the opcode samples, as the sampler's state changes it.
 SSampleForm ChooseForm(const CSerialEmitter& e, bool emulatesComparison) {
     SSampleForm form = *FindForm(e.GetOpcode());
     const uint32_t sampler = GetSampler(e).number;
@@ -92,8 +92,8 @@ SLirOperand GetLevel(CSerialEmitter& e, ELevel level) {
     }
 }
 
-// Divides the coordinates and the reference. Those of a cube stay, as a direction is the same at
-// any length.
+// Divides the coordinates and the reference value by the divisor. The coordinates of a cube stay,
+// as a direction is the same at any length.
 void Project(CSerialEmitter& e, const SSampledResource& resource, const SLirOperand& divisor,
     CLirVector& address, SLirOperand& reference) {
     if (resource.IsCube() && reference.IsNone())

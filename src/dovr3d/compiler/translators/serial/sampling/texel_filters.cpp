@@ -77,8 +77,8 @@ bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resou
 
 void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
     const SLirOperand& reference, CLirVector& texels) {
-    // Compares as the sampler does: depths reach from 0 to 1, and what the comparison holds for is
-    // dark.
+    // Compares as the sampler does: depths reach from 0 to 1, and a texel becomes 0 where the
+    // comparison holds.
     const auto limited = e.Saturated(FMOV, reference);
     const auto dark = e.InRegisters(Float(0), true);
     for (SLirOperand& texel : texels) {

@@ -13,7 +13,8 @@ void ConvertYuvToRgb(CSerialEmitter& e, uint32_t sampler, CLirVector& texel);
 bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resource);
 // Whether the kernel then blends four texels, which it must gather.
 bool BlendsComparisons(const CSerialEmitter& e);
-// Turns each texel into 1 where the reference passes the comparison, else into 0.
+// Turns each texel into 0 where its comparison with the reference holds, else into 1, as the
+// sampler does.
 void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
     const SLirOperand& reference, CLirVector& texels);
 

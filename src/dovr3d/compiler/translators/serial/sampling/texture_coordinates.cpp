@@ -86,7 +86,8 @@ void ProjectOntoCubeFace(CSerialEmitter& e, CLirVector& address, SGradients& gra
     for (CLirVector* direction : {&address, &gradients.alongX, &gradients.alongY})
         ScaleDirection(e, *direction, scale);
 
-    // The first face is taken for all channels, and each of the others where it is the right one.
+    // All channels get the values for the first face. Those for each other face replace them where
+    // the direction points to that face.
     const auto newPair = [&] { return CLirVector{e.NewValue(), e.NewValue()}; };
     const auto [place, alongX, alongY] = std::array{newPair(), newPair(), newPair()};
     for (uint32_t number = 0; number < std::size(kCubeFaces); ++number) {

@@ -9,7 +9,7 @@ namespace {
 
 using enum EBlock;
 
-// In the value of each of these registers the upper half says which bits count.
+// Registers in whose value the upper half says which bits of the lower half count, and such bits.
 constexpr uint32_t kTargetTilingRegister = 0x20D0;
 constexpr uint32_t kTextureModeRegister = 0x208C;
 constexpr uint32_t kMultisampledTextures = 0x200;

@@ -13,7 +13,7 @@ uint32_t SelectRenderL3Configuration(const CAdapterFlags& adapter);
 uint32_t SelectComputeL3Configuration(const CAdapterFlags& adapter);
 
 const SL3Configuration& GetL3Configuration(uint32_t row);
-// In bytes. The smaller models have only a part of what the table says.
+// The size of the URB in bytes. The smaller models have only a part of what the table says.
 uint32_t GetUrbSize(uint32_t row, const CAdapterFlags& adapter);
 
 } // namespace Dovr3D

@@ -33,7 +33,7 @@ uint32_t CVorn7StateProcessor::BuildPixelStage() {
                       (shader->GetInfo().writesDepth && (WritesDepth() || WritesStencil())));
     if (adapter_.IsSet(EAdapterFlag::FewPixelThreadsWithDiscards) &&
         (settings.mayDiscard || testsLate)) {
-        // The scratch space stays large enough for all threads, because the limit can go while the
+        // The scratch space stays large enough for all threads: this limit may be lifted while the
         // kernel stays.
         const uint32_t most = adapter_.IsSet(EAdapterFlag::HalfConfiguration) ? 42 : 84;
         settings.lastThread = std::min(settings.lastThread, most - 1);

@@ -11,7 +11,7 @@
 namespace Dovr3D {
 namespace {
 
-// The register is free between draws: a draw from stream output loads it anew.
+// A register that is free between draws, as a draw from stream output loads it anew.
 constexpr uint32_t kTransferRegister = 0x2420;
 
 constexpr uint32_t kColorUsages = ResourceUsage::kShaderRead | ResourceUsage::kRenderTarget;

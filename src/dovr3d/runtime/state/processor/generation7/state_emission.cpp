@@ -192,7 +192,8 @@ void CVorn7StateProcessor::SendStreamOutputOffsets(CStateWriter& writer) {
         for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer)
             writer.Blocks(Nth(first, buffer));
     }
-    // From here on the offset's register counts: a later batch goes on where this one ends.
+    // From now on the hardware's registers hold the offsets that were sent: a later batch goes on
+    // where this one ends.
     for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
         if (writer.IsDue(Nth(EBlock::StreamOutputOffsetSet, buffer)))
             record_->streamOutput.offsets[buffer] = kAppend;

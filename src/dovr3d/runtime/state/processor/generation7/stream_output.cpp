@@ -28,7 +28,7 @@ void AskFor(SStateRecord& record, EBlock first, uint32_t buffer) {
 uint32_t GetPitch(const CStreamOutput& declaration, uint32_t buffer) {
     if (declaration.IsSingleBuffer(true))
         return declaration.GetBufferStride(buffer);
-    // With several buffers, each takes one element.
+    // With several buffers, each takes one element of the declaration.
     for (const SStreamOutputDeclaration& element : declaration.GetDeclarations()) {
         if (element.buffer == buffer)
             return std::popcount(element.componentMask) * sizeof(uint32_t);
@@ -56,7 +56,8 @@ uint32_t CVorn7StateProcessor::BuildStreamOutputOffsets() {
     for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount && Succeeded(result); ++buffer) {
         if (CBufferResource* previous = GetViewedBuffer(output.previousTargets[buffer]))
             result = SaveStreamOutputOffset(buffer, *previous);
-        // An offset that was given before the declaration is still waiting.
+        // An offset that a client gave before there was a declaration is still waiting to be
+        // loaded.
         const bool isNew = record_->changes.Has(Nth(EChange::StreamOutputOffset, buffer)) ||
                            output.offsets[buffer] != kAppend;
         if (Succeeded(result) && isNew && output.targets[buffer] && output.declaration &&

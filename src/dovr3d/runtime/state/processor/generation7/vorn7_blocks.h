@@ -38,7 +38,7 @@ inline constexpr CBlockSet kStreamOutputState =
     CBlockSet{EBlock::StreamOutput, EBlock::StreamOutputDeclarations} | kStreamOutputBuffers |
     kOffsetLoads;
 
-// All earlier work must have ended before these blocks take effect.
+// The blocks that must not take effect before all earlier work has ended.
 inline constexpr CBlockSet kStalling =
     kOffsetOperations | CBlockSet{EBlock::TargetTiling, EBlock::SamplerRegister,
                             EBlock::L3Configuration, EBlock::L3Register};

@@ -25,7 +25,7 @@ struct SStreamOutputDeclarationList {
 
     V6HDL::Vorn7::DeclareStreamOutputs command;
     std::array<SEntry, V6HDL::Vorn7::DeclareStreamOutputs::kMostEntries> entries{};
-    // The number of entries that are sent.
+    // How many of the entries are sent.
     uint32_t entryCount = 0;
 };
 
@@ -73,7 +73,7 @@ struct SVorn7Image {
         ForEachDrawingStage<V6HDL::Vorn7::BindSamplers>();
     SForStages<V6HDL::Vorn7::BindSurfaces> bindingTablePointers =
         ForEachDrawingStage<V6HDL::Vorn7::BindSurfaces>();
-    // In the order of the pipeline.
+    // One command for each stage before the rasterizer, in the order of the pipeline.
     std::array<V6HDL::Vorn7::ReserveUrb, 4> urb{
         V6HDL::Vorn7::ReserveUrb(V6HDL::Vorn7::EStage::Vertex),
         V6HDL::Vorn7::ReserveUrb(V6HDL::Vorn7::EStage::Hull),

@@ -57,7 +57,7 @@ public:
         CResource& destination, uint32_t offset, CSurfaceState& source, uint8_t*& cursor) final;
     uint32_t WriteBufferCounterValue(CSurfaceState& view, uint32_t value, uint8_t*& cursor) final;
 
-    // ---- For the stream
+    // ---- For the state stream
 
     V6HDL::EncodedSurface BuildSurfaceState(
         const CSurfaceState* view, bool isTarget, EDrawMode mode) const final;
@@ -118,7 +118,8 @@ private:
     void BuildComputeFrontEnd();
     void CompleteClipper();
     void RequestUavFlush();
-    // Answers how many rows the tails take.
+    // Finds the place of what the hull and the geometry stage keep at the end of the URB, and
+    // answers how many rows that takes.
     uint32_t PlaceUrbTails(uint32_t urbRows, bool forHull, bool forGeometry);
     void AllocatePushConstants();
     template <typename Command>
