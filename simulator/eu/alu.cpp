@@ -9,7 +9,8 @@
 namespace eu {
 namespace {
 
-constexpr uint32_t kKeepDoubleDenormals = 1u << 6; // in the control register
+// This bit of the control register keeps the denormals of doubles.
+constexpr uint32_t kKeepDoubleDenormals = 1u << 6;
 
 enum class EMath : uint8_t {
     Reciprocal = 1,
@@ -93,7 +94,7 @@ int64_t ToInteger(int64_t value, EType type, bool saturates) {
     return IsSigned(type) ? SignExtend(value, GetSize(type)) : value & range.highest;
 }
 
-// Cuts the fraction off. A value that does not fit becomes the lowest number: of 32 bits for a
+// Cuts the fraction off. A value that does not fit becomes the lowest integer: of 32 bits for a
 // signed type, of 64 for an unsigned one, which then keeps its low bits.
 int64_t ToInteger(double value, EType type, bool saturates) {
     const SRange range = GetRange(type);
@@ -304,7 +305,8 @@ void CAlu::Load(const SInstruction& in, const SOperand& from, uint32_t enabled, 
 }
 
 // A product of two doublewords takes two steps: "mul" reads only the low half of one of them,
-// "mach" adds what the high half is worth. Which source it is changed with generation 7.
+// "mach" adds what the high half is worth. The low half is that of source 0 on generation 6, and of
+// source 1 later.
 uint64_t CAlu::BeginProduct(const SInstruction& in, int64_t a, int64_t b) const {
     if (GetSize(in.sources[0].type) == 4 && GetSize(in.sources[1].type) == 4) {
         (generation_ == kGeneration6 ? a : b) &= 0xFFFF;
@@ -426,7 +428,7 @@ void CAlu::ComputeReals(const SInstruction& in, const TLanes<T>& a, const TLanes
             result[lane] = operation(lane);
         }
     };
-    // Sums products over the first components of each vector of four.
+    // Answers a lane's dot product over the first `count` components of two vectors of four.
     const auto dot = [&](uint32_t lane, uint32_t count) {
         const uint32_t first = lane & ~3u;
         T sum = Multiply(a[first], b[first]);
@@ -562,7 +564,8 @@ void CAlu::ComputeMath(const SInstruction& in, const TLanes<T>& a, const TLanes<
         }
     }
     if (function == EMath::SineAndCosine || function == EMath::QuotientAndRemainder) {
-        // The second result goes into the registers behind those of the first.
+        // Of functions with two results, the second one goes into the registers behind those of the
+        // first.
         SOperand next = in.destination;
         for (uint16_t& offset : next.offset) {
             offset = uint16_t(offset + std::max(in.laneCount / 8, 1u) * kRegisterSize);

@@ -11,8 +11,8 @@ public:
     CAlu(CRegisterFile& registers, uint32_t generation)
         : registers_(registers), generation_(generation) {}
 
-    // Computes and writes the enabled lanes. In the selected ones "sel" takes source 0. Answers the
-    // lanes in which the instruction's condition holds.
+    // Computes one instruction and writes the enabled lanes of its destination. "sel" takes source
+    // 0 in the `selected` lanes. Answers the lanes in which the instruction's condition holds.
     uint32_t Execute(const SInstruction& in, uint32_t enabled, uint32_t selected);
     // Answers the lanes in which the condition holds between sources 0 and 1.
     uint32_t Compare(const SInstruction& in, uint32_t enabled);
@@ -46,8 +46,8 @@ private:
     uint64_t BeginProduct(const SInstruction& in, int64_t a, int64_t b) const;
     uint64_t CompleteProduct(const SInstruction& in, uint32_t lane, int64_t a, int64_t b);
 
-    // Converts the lanes to the destination's type and writes them. Answers those in which the
-    // condition holds.
+    // Converts the results to the destination's type and writes them. Answers the lanes in which
+    // the instruction's condition holds.
     template <class T>
     uint32_t Store(
         const SInstruction& in, const SOperand& to, uint32_t enabled, const TLanes<T>& lanes);

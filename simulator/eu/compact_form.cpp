@@ -9,14 +9,14 @@ namespace {
 using CTable = std::array<uint32_t, 32>;
 
 struct STables {
-    // Control bits: the first word from the access mode to the execution size, saturation, the flag
-    // register.
+    // The table of control bits: the first word from the access mode to the execution size,
+    // saturation, the flag register.
     CTable control;
-    // Data types: register files and types of all operands; stride and address mode of the
-    // destination.
+    // The table of data types: register files and types of all operands; stride and address mode of
+    // the destination.
     CTable dataType;
     CTable subRegister;
-    // Sources: the modifiers and the region of one of them.
+    // The table of source operands: the modifiers and the region of one.
     CTable source;
 };
 
@@ -65,7 +65,7 @@ constexpr SField kControl = Bits(0, 8, 12);
 constexpr SField kDataType = Bits(0, 13, 17);
 constexpr SField kSubRegister = Bits(0, 18, 22);
 constexpr SField kWritesAccumulator = Bit(0, 23);
-constexpr SField kFlagSubRegister = Bit(0, 28); // generation 6
+constexpr SField kFlagSubRegister = Bit(0, 28); // on generation 6 only
 constexpr SField kSource0 = {30, 5};
 constexpr SField kSource1 = Bits(1, 3, 7);
 constexpr SField kDestinationRegister = Bits(1, 8, 15);

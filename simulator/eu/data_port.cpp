@@ -5,7 +5,7 @@ namespace eu {
 namespace {
 
 constexpr uint32_t kSampler = 2;
-constexpr uint32_t kElements = 8; // of a register
+constexpr uint32_t kElements = 8; // how many doublewords a register has
 constexpr uint32_t kRow = 4;      // doublewords
 
 constexpr uint32_t Extract(uint32_t value, uint32_t first, uint32_t last) {
@@ -21,8 +21,8 @@ struct CDataPort::SRequest {
     bool isWrite;
     uint32_t control;
     uint32_t surface;
-    uint32_t firstOffset; // the register with the offsets
-    uint32_t firstData;   // the first register with the data of a write
+    uint32_t firstOffset; // the register with the offsets that the message reads or writes
+    uint32_t firstData;   // the first register with the data that a message writes
     // How many channels the message has, and which of them take part.
     uint32_t channelCount;
     uint32_t channels;

@@ -8,20 +8,21 @@
 namespace eu {
 namespace {
 
-// Strides and width count elements.
+// How an instruction walks through the registers of a source. Strides and width count elements.
 struct SRegion {
     uint32_t vertical;
     uint32_t width;
     uint32_t horizontal;
 };
 
-constexpr uint32_t kPerRowAddresses = 15; // as a vertical stride
+// The vertical stride that gives each row an address of its own.
+constexpr uint32_t kPerRowAddresses = 15;
 constexpr uint32_t kLargestVerticalStride = 9;
 constexpr uint32_t kLargestWidth = 4;
 constexpr uint32_t kHalfRegister = kRegisterSize / 2;
 constexpr uint32_t kComponents = 4;
 constexpr uint32_t kAddressWords = 8;
-// A message register with this bit takes its upper eight channels four registers on.
+// A message register whose number has this bit takes its upper eight channels four registers on.
 constexpr uint32_t kSplitHalves = 0x80;
 constexpr uint32_t kSplitDistance = 4;
 
@@ -453,7 +454,8 @@ void CDecoder::LayOutAlign1(SOperand& operand, uint32_t source) {
             operand.address[lane] = uint8_t(word);
             continue;
         }
-        // Only the vertical stride may lead into the next register.
+        // Within a row of a source no element may lie in another register than the first; only the
+        // step to the next row may lead there.
         if (column == 0) {
             rowRegister = offset / kRegisterSize;
         }
@@ -501,7 +503,7 @@ void CDecoder::LayOutComponents(SOperand& operand, uint32_t subRegister, uint32_
     }
 }
 
-// Turns offsets within the operand's registers into offsets among the bytes of all registers.
+// Turns offsets within the operand's own registers into offsets among the bytes of all registers.
 void CDecoder::Place(SOperand& operand, uint32_t number) {
     if (operand.file == EFile::Architecture) {
         CheckArchitectureRegister(number);
@@ -572,7 +574,8 @@ void CDecoder::DecodeDestination() {
     PlaceDestination(Get(field::kDestinationRegister), Get(field::kDestinationSubRegister), stride);
 }
 
-// A double is written when either of its two components is.
+// The write mask has a bit for each component of 32 bits. A double is written when either of its
+// two components is.
 void CDecoder::ApplyWriteMask(uint32_t mask) {
     const uint32_t units = (1u << unitsPerLane_) - 1;
     in_.writableLanes = 0;

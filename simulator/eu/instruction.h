@@ -11,7 +11,7 @@
 
 namespace eu {
 
-// No instruction that computes has more lanes; branches cover up to 32 channels.
+// An instruction that computes has so many lanes at most; branches cover up to 32 channels.
 inline constexpr uint32_t kMaxLanes = 16;
 
 // The types have the instruction's own numbers, except for Half, which stands for the source of
@@ -49,13 +49,13 @@ enum class ECondition : uint8_t {
     GreaterOrEqual,
     Less,
     LessOrEqual,
-    Overflow = 8, // for integers
+    Overflow = 8, // counts for integers only
     Unordered = 9,
 };
 
 struct SInstruction {
-    SWords words;          // kept for the listing
-    uint32_t position = 0; // from the kernel's start, in 8-byte units
+    SWords words;          // the instruction as it was read, kept for the listing
+    uint32_t position = 0; // where the instruction begins, from the kernel's start, in 8-byte units
     const SOpcode* opcode = nullptr;
     // The value of a field with three meanings: a condition, a mathematical function or where a
     // message goes.
@@ -76,7 +76,8 @@ struct SInstruction {
 
     SOperand destination{};
     std::array<SOperand, 3> sources{};
-    // The place of each lane in the accumulator, for instructions that use it without naming it.
+    // The place of each lane in the accumulator, for instructions that use the accumulator without
+    // naming it.
     std::array<uint16_t, kMaxLanes> accumulator{};
     std::array<uint32_t, 8> immediate{};
 

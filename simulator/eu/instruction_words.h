@@ -75,7 +75,7 @@ constexpr SField SourceType(uint32_t source) {
     return Bits(1, 7 + 5 * source, 9 + 5 * source);
 }
 
-// Answers a field within the word of source 0 or 1.
+// Answers where a field lies that the words of sources 0 and 1 both have.
 constexpr SField Source(uint32_t source, uint32_t first, uint32_t last) {
     return Bits(2 + source, first, last);
 }
@@ -125,7 +125,7 @@ inline constexpr SField kNearTarget = Bits(3, 0, 15);
 inline constexpr SField kFarTarget = Bits(3, 16, 31);
 inline constexpr SField kEndsThread = Bit(3, 31);
 
-// The fields of the form with three sources.
+// The fields of instructions with three sources.
 inline constexpr SField kThreeToMessage = Bit(1, 0); // generation 6
 inline constexpr SField kThreeFlagSubRegister = Bit(1, 1);
 inline constexpr SField kThreeFlagRegister = Bit(1, 2); // from generation 7
@@ -140,7 +140,7 @@ constexpr SField ThreeAbsolute(uint32_t source) {
 constexpr SField ThreeNegate(uint32_t source) {
     return Bit(1, 5 + 2 * source);
 }
-// Each source takes 21 bits from the third word on.
+// In an instruction with three sources, each of them takes 21 bits from the third word on.
 constexpr SField Three(uint32_t source, uint32_t first, uint32_t width) {
     return {64 + 21 * source + first, width};
 }

@@ -13,7 +13,7 @@
 namespace eu {
 namespace {
 
-constexpr uint32_t kUnitWords = 2; // the size of a compact instruction
+constexpr uint32_t kUnitWords = 2; // the size of a compact instruction, in words
 constexpr uint32_t kNativeWords = 4;
 
 } // namespace
@@ -31,7 +31,7 @@ void CKernel::Load(SCode code, uint32_t generation) {
         Refuse("a kernel of ", code.bytes.size(), " bytes");
     }
     std::vector<uint32_t> words(code.bytes.size() / sizeof(uint32_t));
-    words_.clear(); // stays empty when the code is refused
+    words_.clear(); // `words_` stays empty when the code is refused
     std::memcpy(words.data(), code.bytes.data(), code.bytes.size());
     DecodeAll(words);
     ResolveTargets();

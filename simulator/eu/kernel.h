@@ -24,9 +24,9 @@ struct SCode {
 
 class CKernel {
 public:
-    // Decodes the code unless it is what is already there. Refuses an instruction that could not
-    // run, and a jump to a place where no instruction begins. Zeros behind the last instruction are
-    // no part of the kernel.
+    // Decodes the code, unless it is the code that was loaded last. Refuses an instruction that
+    // could not run, and a jump to a place where no instruction begins. Zeros behind the last
+    // instruction are no part of the kernel.
     void Load(SCode code, uint32_t generation);
 
     // Loads the kernel with which this memory begins. It ends with the last instruction that can be
@@ -37,13 +37,14 @@ public:
     size_t GetSize() const { return instructions_.size(); }
     const SInstruction& operator[](size_t index) const { return instructions_[index]; }
 
-    // Positions count 8-byte units, as jumps do. The kernel's end has a position, too.
+    // The position of an instruction is counted in 8-byte units, as jumps are. The kernel's end has
+    // a position, too.
     uint32_t GetPosition(size_t index) const;
     size_t FindInstruction(int64_t position) const;
 
-    // The instruction at which Load was when it refused.
+    // The instruction for which Load has refused the code.
     size_t GetFaultyInstruction() const { return current_; }
-    // Lists a few instructions around one that is marked.
+    // Lists the instruction at `index`, with a mark, and a few before and after it.
     std::string List(size_t index, size_t before = 4, size_t after = 2) const;
     std::string ListAll() const { return List(GetSize(), GetSize(), 0); }
 

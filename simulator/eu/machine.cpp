@@ -344,7 +344,7 @@ size_t CMachine::Return(const SInstruction& in, uint32_t channels) {
     }
     const size_t to = kernel_.FindInstruction(address / kUnitSize);
     channels_.Park(channels, to);
-    // The thread goes back only when the last caller has returned.
+    // The thread goes back to the call only when all channels that called have returned.
     return callers & ~channels_.GetWaitingAt(to) ? current_ + 1 : to;
 }
 

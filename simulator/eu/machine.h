@@ -32,12 +32,12 @@ struct SMessage {
     uint32_t function; // which shared function
     uint32_t descriptor;
     bool endsThread;
-    uint32_t channels;         // channels of the dispatch that take part
-    uint32_t firstChannel = 0; // the channel that is the message's first
+    uint32_t channels;         // the channels of the dispatch that take part in the message
+    uint32_t firstChannel = 0; // the channel of the dispatch that is the message's first
     size_t instruction;
     std::span<const uint8_t> payload;
-    // The registers that wait for the answer, with what they hold now. A lane that the handler
-    // leaves alone keeps its value.
+    // The registers that wait for the answer, with what they hold now. What the handler doesn't
+    // write keeps its value.
     std::span<uint8_t> response;
 
     template <class T>
@@ -83,7 +83,7 @@ public:
     // A run that executes more instructions than this has failed.
     void SetInstructionLimit(uint64_t limit) { limit_ = limit; }
 
-    // Writes elements in a row, over as many registers as they fill.
+    // Writes elements into registers, one behind the other, from the register `first` on.
     template <class T>
     void Set(SRegister first, std::initializer_list<T> elements) {
         Set(first, std::span(elements.begin(), elements.size()));
@@ -132,7 +132,8 @@ public:
     // Runs code that is part of a kernel: it may also end by running off its last instruction.
     COutcome RunFragment(SCode code) { return Run(code, true); }
 
-    // These two serve a kernel that runs many times, and whose end only its instructions tell.
+    // LoadFromStartOf and RunLoaded serve a kernel that runs many times, and whose end only its
+    // instructions tell.
     COutcome LoadFromStartOf(SCode memory);
     COutcome RunLoaded();
     const CKernel& GetKernel() const { return kernel_; }
@@ -145,7 +146,8 @@ private:
     COutcome Failure(const CRefusal& refusal, size_t instruction) const;
     void Execute(bool isFragment);
 
-    // These answer the instruction that follows.
+    // Each of these functions executes one instruction and answers the index of the one that runs
+    // next.
     size_t Compute(const SInstruction& in);
     size_t Branch(const SInstruction& in);
     size_t BranchFar(const SInstruction& in, uint32_t channels);

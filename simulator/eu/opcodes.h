@@ -77,9 +77,9 @@ enum class EOpcode : uint8_t {
 };
 
 enum class EShape : uint8_t {
-    Compute,      // has a destination and up to two sources
-    ThreeSources, // has a form of its own
-    Branch,       // has sources, if any, that are compared on generation 6 only
+    Compute,      // an instruction with a destination and up to two sources
+    ThreeSources, // an instruction with three sources, whose fields lie elsewhere
+    Branch,       // a branch; its sources, if any, are compared on generation 6 only
     Wait,
     Send,
     Nothing,

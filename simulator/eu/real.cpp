@@ -21,18 +21,20 @@ uint16_t ToHalf(float value) {
     if (Flush(value) == 0) {
         return uint16_t(sign);
     }
-    // The value is scaled so that the last bit of the half becomes the unit; nearbyint rounds as
-    // the mode says.
+    // The value is scaled so that the last bit that a half-float keeps counts 1. Then nearbyint
+    // rounds it as the rounding mode says.
     const int exponent = std::max(std::ilogb(value), kSmallestHalfExponent);
     const double scaled = std::scalbn(double{value}, kHalfFraction - exponent);
     const uint32_t fraction = uint32_t(std::fabs(std::nearbyint(scaled)));
-    // A carry out of the fraction moves the exponent on, at the upper end to infinity.
+    // When rounding carries out of the fraction, the exponent goes up by one, and from the highest
+    // one to infinity.
     const uint32_t magnitude =
         (uint32_t(exponent - kSmallestHalfExponent) << kHalfFraction) + fraction;
     if (magnitude < kHalfInfinity) {
         return uint16_t(sign | magnitude);
     }
-    // A rounding mode that cuts this value towards zero stops at the largest number.
+    // The value is too large for a half-float. It becomes infinity, or the largest number if the
+    // rounding mode rounds it towards zero.
     const bool stops = std::fabs(std::nearbyint(std::copysign(0.75, value))) == 0;
     return uint16_t(sign | (kHalfInfinity - stops));
 }

@@ -50,7 +50,8 @@ T Multiply(T a, T b) {
     return a * b;
 }
 
-// Doubles are rounded once here, which their division relies on.
+// Multiplies and adds. For doubles only the sum is rounded, which the division of doubles relies
+// on.
 template <class T>
 T MultiplyAdd(T a, T b, T addend) {
     if constexpr (std::is_same_v<T, float>) {
@@ -91,7 +92,7 @@ inline float RoundToEven(float value) {
     return std::copysign(isUp ? below + 1 : below, value);
 }
 
-// Rounds by the mode in force.
+// Converts a float to a half-float, and rounds as the current rounding mode says.
 uint16_t ToHalf(float value);
 float FromHalf(uint16_t half);
 

@@ -7,7 +7,7 @@
 
 namespace eu {
 
-// The files have the instruction's own numbers.
+// The kinds of registers, with the numbers that instructions have for them.
 enum class EFile : uint8_t { Architecture, General, Message, Immediate };
 
 struct SRegister {
@@ -29,7 +29,7 @@ inline constexpr SRegister kAddress = {EFile::Architecture, 0x10};
 inline constexpr SRegister kAccumulator0 = {EFile::Architecture, 0x20};
 inline constexpr SRegister kAccumulator1 = {EFile::Architecture, 0x21};
 inline constexpr SRegister kFlag0 = {EFile::Architecture, 0x30};
-inline constexpr SRegister kFlag1 = {EFile::Architecture, 0x31}; // from generation 7
+inline constexpr SRegister kFlag1 = {EFile::Architecture, 0x31}; // exists from generation 7 on
 inline constexpr SRegister kChannelEnable = {EFile::Architecture, 0x40};
 inline constexpr SRegister kStackPointer = {EFile::Architecture, 0x60};
 inline constexpr SRegister kState = {EFile::Architecture, 0x70};

@@ -9,7 +9,7 @@ constexpr uint32_t kMappedAttributes = 16;
 constexpr uint32_t kSpriteMask = 8, kFlatMask = 9, kWrapMasks = 10;
 constexpr Vector4 kConstants[] = {{0, 0, 0, 0}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0, 0, 0, 0}};
 
-// Answers the shorter way round a cylinder.
+// Answers the difference between two texture coordinates the shorter way round, as on a cylinder.
 float Wrapped(float difference) {
     return difference > 0.5f ? difference - 1 : difference < -0.5f ? difference + 1 : difference;
 }

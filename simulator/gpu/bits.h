@@ -24,12 +24,13 @@ constexpr bool Bit(uint32_t word, uint32_t bit) {
     return word >> bit & 1;
 }
 
-// Answers an address or offset whose low bits mean something else.
+// Answers the address or offset in a word whose lower bits mean something else.
 constexpr uint32_t Above(uint32_t word, uint32_t lowestBit) {
     return word >> lowestBit << lowestBit;
 }
 
-// Answers the base of a heap, which counts only where the word says so.
+// Answers the address of a heap from its word in a command. Refuses a word that says that the
+// address has not been set.
 inline uint32_t HeapBase(uint32_t word) {
     if (!Bit(word, 0))
         Refuse("a heap is read whose base has not been set");
@@ -48,13 +49,13 @@ constexpr uint32_t AsWord(float value) {
     return std::bit_cast<uint32_t>(value);
 }
 
-// A value that is no number becomes the lower bound.
+// Brings a value between two bounds. One that is no number becomes the lower bound.
 template <class T>
 constexpr T Clamp(T value, T least, T greatest) {
     return value > greatest ? greatest : value > least ? value : least;
 }
 
-// Compares by the hardware's code of the comparison function.
+// Compares two values. `function` is the hardware's code for the kind of comparison.
 template <class T>
 constexpr bool Holds(uint32_t function, T a, T b) {
     switch (function) {
@@ -77,7 +78,7 @@ constexpr bool Holds(uint32_t function, T a, T b) {
     }
 }
 
-// Stands in registers and rows to which nothing was delivered: no number.
+// The value of registers and vertex rows that nobody has written. As a float it is no number.
 inline constexpr uint32_t kUndefined = 0x7FBADBAD;
 
 } // namespace sim

@@ -87,7 +87,8 @@ Vector4 CBlender::Blend(const Vector4& source, const Vector4& destination) const
     Vector4 result;
     for (uint32_t i = 0; i < 4; ++i) {
         const uint32_t rule = i == 3 && Bit(state_[0], 30) ? state_[0] >> 15 : state_[0];
-        // A factor of 0 takes nothing, not even from a value that is no number.
+        // Multiplies a colour by its blend factor. A factor of 0 gives 0, not even from a value
+        // that is no number.
         const auto weighed = [&](uint32_t code, float value) {
             const float factor = Factor(code, i, source, destination);
             return factor == 0 ? 0 : factor * value;
@@ -163,7 +164,7 @@ void CBlender::FastClear(uint32_t x, uint32_t y) const {
 void CBlender::Resolve(uint32_t x, uint32_t y) const {
     const SPoint block = target_.ClearBlock();
     CheckAuxiliary(block.x / 2 * target_.format->bytes);
-    // The clear may have reached beyond the surface.
+    // The pixels of a fast clear may reach beyond the surface, where nothing is to be resolved.
     if (x * block.x / 2 * target_.format->bytes < target_.pitch)
         target_.ResolveFastClear(x * block.x / 2, y * block.y / 2);
 }

@@ -10,7 +10,7 @@ class CBlender {
 public:
     CBlender(const SDrawContext& context, uint32_t number, const SSurface& target);
 
-    // Answers the samples that this alpha lets through.
+    // Answers which of the samples are drawn for a pixel with this alpha.
     uint32_t CoverageOf(float alpha, uint32_t samples) const;
     void Write(STexel sample, Vector4 colour) const;
 

@@ -8,7 +8,7 @@ namespace sim {
 struct SCorner {
     double x = 0, y = 0, z = 0;
     double rhw = 1;
-    // The shares of the primitive's second and third vertex in this corner.
+    // How much the primitive's second and third vertex count in this corner.
     double u = 0, v = 0;
 };
 
@@ -23,13 +23,14 @@ public:
     uint32_t SliceOf(const SPrimitive& primitive) const;
 
 private:
-    // A point is inside the plane where its distance is not negative. The distance is a sum over
-    // the position, or one of the vertex's own distances.
+    // A plane that bounds what can be seen: points with a negative distance from it are cut off.
+    // The distance is computed from the point's position, or is one of those that the vertex
+    // brings.
     struct SPlane {
         std::array<double, 4> factors = {};
         double constant = 0;
         int distance = -1;
-        bool cuts = true; // otherwise it only rejects what lies wholly outside
+        bool cuts = true; // whether the plane cuts primitives, or only rejects those wholly outside
     };
     struct SWeighted {
         std::array<double, 4> position;
@@ -47,7 +48,8 @@ private:
     const SDrawContext::Words& words_;
     bool rejectsAll_ = false;
     std::vector<SPlane> planes_;
-    std::array<float, 6> viewport_ = {1, 1, 1, 0, 0, 0}; // scales and offsets
+    // What the viewport multiplies x, y and z by, then what it adds.
+    std::array<float, 6> viewport_ = {1, 1, 1, 0, 0, 0};
 };
 
 } // namespace sim

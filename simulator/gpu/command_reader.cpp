@@ -52,7 +52,7 @@ uint32_t AddressWordOf(ECommand kind) {
 
 class CReader {
 public:
-    // Without allocations the reader makes addresses up.
+    // Where no list of allocations is given, the reader makes addresses up.
     CReader(uint32_t generation, const std::vector<SListedMemory>* allocations, uint32_t localSize)
         : generations_(generation == kGeneration6 ? kSixth : kSeventh), allocations_(allocations) {
         program_.localArea.resize(localSize);
@@ -143,7 +143,8 @@ private:
         return start && allocations_ ? start + (*allocations_)[index].bytes.size() : start;
     }
 
-    // Turns a record's index, size and offset into the first and the last address.
+    // Turns the index, size and offset in an address record into the first and the last address of
+    // that memory.
     void RelocateRange(const uint32_t* record, uint32_t* range) const {
         range[0] = AddressOf(Bits(record[0], 15, 0), record[2], record[1]);
         range[1] = range[0] ? range[0] + record[1] - 1 : 0;

@@ -24,7 +24,7 @@ const char* NameOf(ECommand kind);
 
 struct SCommand {
     ECommand kind;
-    uint32_t offset; // from the start of the buffer, in bytes
+    uint32_t offset; // where the command begins in the buffer, in bytes
     std::vector<uint32_t> words;
 
     bool IsRecord() const { return kind <= ECommand::AddressRecord; }
@@ -35,7 +35,7 @@ struct SCommand {
 inline constexpr uint32_t kLocalAreaAddress = 0x00100000;
 
 struct SProgram {
-    std::vector<SCommand> commands; // without the idle words
+    std::vector<SCommand> commands; // the commands, without the idle words between them
     std::vector<uint8_t> localArea;
 };
 
@@ -44,7 +44,7 @@ SProgram ReadBatch(const SBatch& batch, uint32_t generation);
 // Reads commands without a batch around them. Entry n of the allocation list lies at n << 20.
 SProgram ReadCommands(std::span<const uint32_t> words, uint32_t generation);
 
-// Lists one command a line.
+// Writes the commands as text, one a line.
 std::string List(std::span<const SCommand> commands);
 
 } // namespace sim

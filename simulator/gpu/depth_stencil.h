@@ -32,7 +32,8 @@ private:
     const SDrawContext& context_;
     const EDepthOperation operation_;
     std::array<uint32_t, 3> state_ = {};
-    std::array<uint32_t, 2> references_ = {}; // for front faces and back faces
+    // The stencil references for front faces and back faces.
+    std::array<uint32_t, 2> references_ = {};
     std::array<float, 2> range_ = {0, 1};
     bool testsDepth_ = false, writesDepth_ = false;
     bool testsStencil_ = false, writesStencil_ = false;

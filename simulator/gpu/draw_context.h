@@ -49,7 +49,8 @@ struct SDrawContext {
     uint32_t DynamicBase() const { return HeapBase(Get(ECommand::SetHeapBases)[3]); }
     uint32_t KernelBase() const { return HeapBase(Get(ECommand::SetHeapBases)[5]); }
 
-    // Reads record number `index` of those to which a pointer leads.
+    // Reads a record of state from memory: number `index` of those that begin where a pointer
+    // leads.
     template <size_t kWords>
     std::array<uint32_t, kWords> DynamicState(
         uint32_t pointer, uint32_t index, const char* name) const {

@@ -277,7 +277,8 @@ void SFormat::Encode(const Vector4& value, uint32_t channels, uint8_t* texel) co
         Refuse("format ", code, " can't be rendered to");
     uint32_t words[4] = {};
     std::memcpy(words, texel, bytes);
-    // The loop runs backwards, so that the red channel is the last to write a luminance.
+    // Red, green and blue all write the field of a luminance. The loop runs backwards, so that red
+    // is the last and counts.
     for (uint32_t i = 4; i--;) {
         const SField field = fields[i];
         if (!field.bits || !Bit(channels, i))

@@ -11,7 +11,7 @@ enum class ENumber : uint8_t { Unorm, Srgb, Snorm, Float, Uint, Sint, Uscaled, S
 
 enum class EPacking : uint8_t {
     Plain,
-    Palette, // the red field is an index
+    Palette, // the texel is an index into a palette, in the red field
     Block1,
     Block2,
     Block3,
@@ -23,12 +23,12 @@ enum class EPacking : uint8_t {
 struct SFormat {
     struct SField {
         uint8_t shift = 0;
-        uint8_t bits = 0; // 0 where the format lacks the channel
+        uint8_t bits = 0; // how many bits the channel has; 0 where the format lacks it
         ENumber number = ENumber::Unorm;
     };
 
     uint32_t code = 0;
-    uint32_t bytes = 0; // of a whole block, where there are blocks
+    uint32_t bytes = 0; // the size of a texel, or of a whole block where there are blocks
     ENumber number = ENumber::Unorm;
     EPacking packing = EPacking::Plain;
     // The fields of red, green, blue and alpha. In video formats: Cr, the first Y, Cb, the second

@@ -21,7 +21,8 @@ struct SGradient {
     }
 };
 
-// Each channel is alongU * u + alongV * v + base.
+// An input of the pixel kernel over a primitive: each of its channels is alongU * u + alongV * v +
+// base.
 struct SAttribute {
     Vector4 alongU = {}, alongV = {}, base = {};
 };
@@ -29,14 +30,14 @@ struct SAttribute {
 // A primitive, set up for its pixels.
 struct SSetup {
     SGradient z, rhw;
-    SGradient u, v;                   // both are multiplied by rhw
+    SGradient u, v;                   // how u and v, both multiplied by rhw, change over the screen
     std::array<double, 2> w = {1, 1}; // W of the second and the third vertex
     std::vector<SAttribute> attributes;
     bool isBackFace = false;
     uint32_t slice = 0;
 };
 
-// Two by two pixels, row by row, with the samples that are covered in each.
+// A block of two by two pixels, row by row, with the samples that the primitive covers in each.
 struct SBlock {
     uint32_t x = 0, y = 0;
     std::array<uint8_t, 4> coverage = {};
@@ -46,7 +47,7 @@ struct SBlock {
     uint32_t Y(uint32_t pixel) const { return y + pixel / 2; }
 };
 
-// The places at which a pixel is looked at, counted from its upper left corner.
+// Where the centre and the samples of a pixel lie, counted from its upper left corner.
 struct SSamplePattern {
     SPlace centre;
     std::vector<SPlace> samples;

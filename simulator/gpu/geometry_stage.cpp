@@ -73,7 +73,8 @@ void CGeometryStage::StoreRow(uint32_t row, const Vector4& value) {
 // strip.
 void CGeometryStage::WriteVertex(const eu::SMessage& message) {
     const uint32_t d = message.descriptor;
-    std::ranges::fill(message.response, 0); // the handle of the next entry
+    // The answer is the handle of the next URB entry, always 0.
+    std::ranges::fill(message.response, 0);
     const bool isWrite = Bits(d, 3, 0) == 0;
     if (!isWrite)
         return;

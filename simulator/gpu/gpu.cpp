@@ -136,7 +136,7 @@ void CGpu::Draw(const SCommand& command, const CMemory& memory) {
         geometryStage.emplace(context);
     CRasterizer rasterizer(context);
 
-    // Each vertex is shaded once for an instance, however often the indices name it.
+    // In each instance a vertex is shaded only once, however often the indices name it.
     std::vector<uint32_t> distinct;
     std::vector<uint32_t> places = fetch.Indices();
     std::unordered_map<uint32_t, uint32_t> placeOfIndex;

@@ -26,7 +26,7 @@ Registers WrittenBy(const eu::SInstruction& in) {
         return Registers().set();
     if (in.opcode->shape != eu::EShape::Send) {
         const Registers written = RegistersOf(in, in.destination);
-        // Some mathematical functions have a second result behind the first.
+        // Some mathematical functions write a second result into the registers behind the first.
         return in.opcode->code == eu::EOpcode::Math ? written | written << 1 | written << 2
                                                     : written;
     }

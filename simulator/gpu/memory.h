@@ -38,7 +38,7 @@ struct SRegion {
         return bytes.data() + offset;
     }
 
-    // For regions that hold a bit for each pixel or block.
+    // Whether a bit of the region is set, where the region holds one for each pixel or block.
     bool IsSet(uint64_t bit) const { return *Read(bit / 8, 1) >> bit % 8 & 1; }
     void Set(uint64_t bit, bool isSet) const {
         uint8_t& byte = *Write(bit / 8, 1);

@@ -5,7 +5,8 @@
 namespace sim {
 
 void CPipelineState::Apply(const SCommand& command) {
-    constexpr uint32_t kRefetch = 1 << 12; // this bit asks for something, and is no state
+    // This bit asks for vertices to be read again, and is no state.
+    constexpr uint32_t kRefetch = 1 << 12;
     const Words& w = command.words;
     if (!command.IsState())
         return;

@@ -35,7 +35,7 @@ public:
     // its number, a register under its address, a colour key or an output buffer under its number,
     // and each pointer of generation 6 that has a bit for "changed" under the number of its word.
     const Words* Find(ECommand kind, uint32_t index = 0) const;
-    // Does the same, but refuses if no such command was sent.
+    // Answers what Find does, but refuses if no such command was sent.
     const Words& Get(ECommand kind, uint32_t index = 0) const;
 
     // Answers an empty text when there are no differences.

@@ -38,7 +38,8 @@ void CPixelStage::Test(SBlock& block, uint32_t pixel, std::optional<float> depth
     }
 }
 
-// Each thread takes the widest kernel that it more than half fills, so that all of them get to run.
+// Of the kernels for 8, 16 and 32 pixels, each thread takes the widest that it more than half
+// fills, so that all of them get to run.
 void CPixelStage::Shade(const SSetup& setup, std::span<const SBlock> blocks) {
     setup_ = &setup;
     slots_.clear();
@@ -86,8 +87,8 @@ SPlace CPixelStage::PlaceOf(const SSlot& slot, uint32_t pixel, uint32_t location
     return {slot.X(pixel) + within.x, slot.Y(pixel) + within.y};
 }
 
-// Fills in what up to sixteen pixels bring of their own. Answers the number of the register behind
-// that.
+// Fills the registers in which a thread gets the inputs of up to sixteen pixels. Answers the number
+// of the first register behind them.
 uint32_t CPixelStage::FillHalf(CPayload& payload, uint32_t header, uint32_t next,
     std::span<const SSlot> slots, uint32_t pixels) const {
     uint32_t* words = payload.At(header);
@@ -174,7 +175,7 @@ void CPixelStage::Receive(const eu::SMessage& message, SThread& thread) {
     const uint32_t form = Bits(d, 10, 8);
     if (form != kSixteen && form != kReplicated && form != kEight)
         Refuse("a target is written in form ", form);
-    const uint32_t each = form == kEight ? 1 : 2; // registers for each value
+    const uint32_t each = form == kEight ? 1 : 2; // how many registers each value takes
     const bool hasHeader = Bit(d, 19);
     const bool hasFirstAlpha = hasHeader && Bit(message.Get<uint32_t>(0, 0), 11);
     const uint32_t alphaAt = hasHeader ? 2 : 0;

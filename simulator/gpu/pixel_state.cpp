@@ -3,8 +3,9 @@
 namespace sim {
 namespace {
 
-// Answers the widths in which the pixel stage can run. A kernel that stands alone is the first;
-// among several, that of 32 pixels is the second and that of 16 the third.
+// Answers the widths in which the pixel stage can run. A single kernel has the command's first
+// address. Among several, the kernel for 32 pixels has the second address, and that for 16 the
+// third.
 std::vector<SPixelState::SDispatch> DispatchesOf(
     uint32_t widths, const std::array<uint32_t, 3>& kernels, uint32_t firstData) {
     if (!widths)

@@ -15,10 +15,10 @@ struct SPixelState {
 
     explicit SPixelState(const SDrawContext& context);
 
-    std::vector<SDispatch> dispatches; // the narrowest first; none when no kernel runs
+    std::vector<SDispatch> dispatches; // the kernels, the narrowest first; none when no kernel runs
     uint32_t attributeCount = 0;
     // A bit for each set of barycentric coordinates: bits 0 to 2 with perspective and 3 to 5
-    // without, at the three locations.
+    // without, each at the three places in a pixel where inputs can be computed.
     uint32_t barycentricSets = 0;
     ELocation depthLocation = kCentre;
     bool hasConstants = true;

@@ -13,7 +13,8 @@ enum ECull : uint32_t { kCullAll, kCullNone, kCullClockwise, kCullCounterClockwi
 // The words of the command ConfigureRasterizer, as `words_` counts them.
 enum EWord : uint32_t { kFilling, kLines, kVertices, kBias, kSlopeBias, kBiasClamp };
 
-// Corners lie on a grid of this many steps to a pixel, so that all sums below are exact.
+// The corners of primitives are rounded to a grid of this many steps to a pixel, so that everything
+// computed from them is exact.
 constexpr double kSubpixels = 256;
 constexpr double kFarthest = 1 << 17;
 
@@ -21,7 +22,7 @@ double Snap(double value) {
     return std::nearbyint(Clamp(value, -kFarthest, kFarthest) * kSubpixels) / kSubpixels;
 }
 
-// Answers a positive number when the three points run clockwise on the screen.
+// Answers which way round three points run on the screen: a positive number means clockwise.
 double Turn(const SCorner& a, const SCorner& b, SPlace c) {
     return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
@@ -170,7 +171,8 @@ void CRasterizer::DrawPoint(const SCorner& centre, float width, bool isSprite) {
     Fill(corners);
 }
 
-// With several samples a line is a rectangle; otherwise its ends are cut along the shorter axis.
+// Draws a line. In a target with several samples it is a rectangle; otherwise its ends are cut
+// along the shorter axis.
 void CRasterizer::DrawLine(const SCorner& from, const SCorner& to, bool hasLastPixel) {
     const double x = to.x - from.x, y = to.y - from.y;
     const bool isRectangle = Bit(words_[kLines], 9) || Bit(words_[kLines], 31);
@@ -188,7 +190,8 @@ void CRasterizer::DrawLine(const SCorner& from, const SCorner& to, bool hasLastP
         Moved(to, -side.x, -side.y), Moved(from, -side.x, -side.y)});
 }
 
-// Draws one pixel for each step along the longer axis: those whose diamonds the line leaves.
+// Draws a line one pixel wide, with one pixel for each step along the longer axis. A pixel is drawn
+// if the line leaves the diamond around its centre.
 void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasLastPixel) {
     const bool isSteep = std::abs(to.y - from.y) > std::abs(to.x - from.x);
     if (!SetGradients(std::array{from, to, Moved(from, isSteep, !isSteep)}))
@@ -201,7 +204,8 @@ void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasL
     const int64_t step = end.x > start.x ? 1 : -1;
     const auto across = [&](int64_t along) { return start.y + (along - start.x) * slope; };
     const auto nearest = [](double value) { return int64_t(std::ceil(value - 0.5)); };
-    // Answers the first pixel whose diamond is not behind a point of the line.
+    // Answers the first pixel, in the line's direction, whose diamond does not lie behind a point
+    // of the line.
     const auto firstAhead = [&](SPlace point) {
         const int64_t along = nearest(point.x);
         const double distance =

@@ -16,7 +16,7 @@ public:
 
 private:
     struct SBounds {
-        int64_t left, top, right, bottom; // all inclusive
+        int64_t left, top, right, bottom; // the edges of a rectangle, which all belong to it
     };
 
     static SSamplePattern PatternOf(const SDrawContext& context, bool usesPositions);
@@ -29,11 +29,12 @@ private:
     void DrawLine(const SCorner& from, const SCorner& to, bool hasLastPixel);
     void DrawThinLine(const SCorner& from, const SCorner& to, bool hasLastPixel);
     void Fill(std::span<const SCorner> corners);
-    // Answers false when the first three corners lie on one line.
+    // Works out how values change over a primitive. Answers false when its first three corners lie
+    // on one line.
     bool SetGradients(std::span<const SCorner> corners);
 
     const SDrawContext& context_;
-    const uint32_t* words_; // begins with the word that has the fill modes
+    const uint32_t* words_; // the command's words, from the one with the fill modes on
     const CClipper clipper_;
     const CAttributeMap attributes_;
     const SSamplePattern pattern_;

@@ -7,12 +7,12 @@ namespace {
 
 using S = SSamplerState;
 
-// Places in a texture have eight bits of fraction.
+// Rounds a place in a texture to the eight bits of fraction that the hardware keeps.
 float Snap(float texels) {
     return std::nearbyint(Clamp(texels, -0x1p22f, 0x1p22f) * 256) / 256;
 }
 
-// Answers the texel's index in the texture, and -1 for the border.
+// Answers which texel is read for an index that may lie outside the texture, and -1 for the border.
 int32_t Address(int32_t index, int32_t size, uint32_t addressing) {
     switch (addressing) {
     case S::kWrap:
@@ -90,7 +90,7 @@ CSampler::CSampler(const SSurface& surface, const SSamplerState& state, const SL
 }
 
 void CSampler::ProjectOntoFace() {
-    // The axes and signs of a face's two coordinates.
+    // Along which axis, and in which direction, a coordinate on a face of a cube runs.
     struct SAxis {
         uint32_t index;
         float sign;
@@ -192,7 +192,8 @@ Vector4 CSampler::Filter(const Place& at, uint32_t level, bool isLinear) {
         first[i] = std::floor(place);
         share[i] = isLinear ? place - first[i] : 0;
     }
-    // A single texel is not taken through a sum, so that integers and infinities come as they are.
+    // Where nothing is filtered, the texel is answered without any arithmetic, so that integers and
+    // infinities stay as they are.
     if (share == Place{})
         return Fetch(first, level);
     Vector4 sum = {};

@@ -21,11 +21,13 @@ struct SSamplerState {
     uint32_t comparison = 0;
     std::array<uint32_t, 3> addressing = {};
     float greatestAnisotropy = 2;
-    bool missingColoursAreOne = false; // as Direct3D 9 wants it
+    // Whether channels that the format lacks read as 1, as Direct3D 9 wants it.
+    bool missingColoursAreOne = false;
     uint32_t borderOffset = 0;
     Vector4 border = {};
     bool hasKey = false;
-    bool keyMakesBlack = false; // else it kills the pixel
+    // Whether texels that match the colour key read as black; else the pixel is killed.
+    bool keyMakesBlack = false;
     uint32_t keyNumber = 0;
     uint32_t keyLow = 0, keyHigh = 0;
     std::span<const uint32_t> palette;
@@ -33,7 +35,7 @@ struct SSamplerState {
 
 struct SLookup {
     Vector4 at = {};
-    Vector4 alongX = {}; // the gradients of `at`
+    Vector4 alongX = {}; // the level of detail; if missing, it follows from the gradients
     Vector4 alongY = {};
     std::optional<float> lod = {}; // follows from the gradients if it is missing
     float bias = 0;

@@ -1,4 +1,5 @@
-// Reads a message to the sampler, and lays the answer out.
+// Reads what a kernel asks of the sampler, and puts the texels into the registers that wait for
+// them.
 #include <string_view>
 
 #include "simulator/gpu/shader_stage.h"
@@ -30,7 +31,8 @@ enum EType : uint32_t {
 // c: reference; s: sample; m: its control word; 0 to 5: du/dx, du/dy, dv/dx and so on.
 struct SLayout {
     EType type;
-    std::string_view coordinatesFirst; // generation 6, and two vertices on all generations
+    // The order on generation 6, and for two vertices on all generations.
+    std::string_view coordinatesFirst;
     std::string_view coordinatesLast;
 };
 
@@ -138,7 +140,7 @@ private:
 
     const eu::SMessage& message_;
     const bool hasHeader_;
-    uint32_t registersEach_; // how many a parameter has; 0 for two vertices
+    uint32_t registersEach_; // how many registers a parameter has; 0 for two vertices
     std::string_view order_;
 };
 

@@ -5,7 +5,7 @@ namespace {
 
 struct SStageCommands {
     const char* name;
-    uint32_t word; // the place among the pointers of generation 6
+    uint32_t word; // the word with the stage's pointer in the pointer commands of generation 6
     ECommand constants, constantSpace, surfaces, samplers;
 };
 

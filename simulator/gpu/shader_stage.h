@@ -53,7 +53,7 @@ private:
     const SSamplerState& Sampler(uint32_t number);
     void Receive(const eu::SMessage& message, const Output& output);
     void AccessMemory(const eu::SMessage& message);
-    // Is implemented in sampler_messages.cpp.
+    // Answers a message to the sampler. Is implemented in sampler_messages.cpp.
     void Sample(const eu::SMessage& message);
 
     const SDrawContext& context_;

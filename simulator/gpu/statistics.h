@@ -8,10 +8,10 @@ namespace sim {
 struct SStatistics {
     uint64_t batches = 0;
     uint64_t commandBytes = 0;
-    uint64_t draws = 0;   // clears and copies count, too
-    uint64_t kernels = 0; // each kernel counts once
+    uint64_t draws = 0;   // draw commands, clears and copies among them
+    uint64_t kernels = 0; // different kernels that have run
     uint64_t threads = 0;
-    uint64_t fastClears = 0; // of colour and of depth
+    uint64_t fastClears = 0; // fast clears of colour and of depth
     uint64_t resolves = 0;
 };
 

@@ -115,8 +115,8 @@ void SSurface::Store(const STexel& texel, const Vector4& value, uint32_t channel
     uint8_t* const place = memory.Write(OffsetOf(texel), format->bytes);
     if (format->packing != EPacking::Video)
         return format->Encode(value, channels, place);
-    // Each texel of a pair writes its own luma. The first one also writes the blue chroma, the
-    // second the red.
+    // In a video format two texels share their chroma. Each writes its own luma. The first one also
+    // writes the blue chroma, the second the red.
     format->Encode({value[0], value[1], value[2], value[1]}, texel.x % 2 ? 0b1001 : 0b0110, place);
 }
 

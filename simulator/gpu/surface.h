@@ -22,7 +22,7 @@ struct SSurface : SSurfaceState {
     static SSurface Decode(const std::array<uint32_t, 8>& state, bool isTarget, uint32_t generation,
         const CMemory& memory);
 
-    // Works out where levels and slices begin. To be called after the fields below are set.
+    // Works out where levels and slices begin. Call it when all fields of the surface are set.
     void LayOut(uint32_t generation);
 
     uint32_t Width(uint32_t level) const { return std::max(width >> level, 1u); }
@@ -34,7 +34,8 @@ struct SSurface : SSurfaceState {
     SPoint PlaceOf(const STexel& texel) const;
     uint64_t OffsetOf(const STexel& texel) const;
 
-    // Load and Store reach what memory holds, whether or not a fast clear covers it.
+    // Load and Store read and write the texel in memory, and take no notice of a fast clear that
+    // covers it.
     Vector4 Load(const STexel& texel) const;
     void Store(const STexel& texel, const Vector4& value, uint32_t channels = 0xF) const;
 
@@ -46,7 +47,8 @@ struct SSurface : SSurfaceState {
     uint32_t ControlBytes() const { return samples == 4 ? 1 : 4; }
     bool IsFastCleared(uint32_t x, uint32_t y) const;
     void MarkFastCleared(uint32_t x, uint32_t y) const;
-    // Writes the clear colour into the pixel's block, if that is still due.
+    // Writes the clear colour into the pixel's block, if a fast clear has only marked the block so
+    // far.
     void ResolveFastClear(uint32_t x, uint32_t y) const;
 
     const SFormat* format = nullptr;

@@ -7,8 +7,8 @@ namespace {
 
 using Words = std::span<const uint32_t>;
 
-// DecodeSixth and DecodeSeventh read the fields that lie elsewhere on the other generations. They
-// answer a target's level, or a texture's number of further levels.
+// DecodeSixth and DecodeSeventh read the fields whose places differ between generation 6 and the
+// later ones. They answer a target's level, or a texture's number of further levels.
 uint32_t DecodeSixth(Words s, SSurfaceState& surface) {
     surface.width = Bits(s[2], 18, 6) + 1;
     surface.height = Bits(s[2], 31, 19) + 1;

@@ -12,9 +12,10 @@ enum class EShape { Point, Line, Triangle, Rectangle };
 
 struct SPrimitive {
     EShape shape = EShape::Point;
-    // The vertices of a triangle stand in the order that gives its winding.
+    // The vertices of the primitive. Those of a triangle stand in the order that gives its winding.
     std::array<const Vertex*, 3> vertices = {};
-    // The same vertices in their first order, for the choice of the one that gives flat values.
+    // The same vertices in the order in which they were drawn, by which the one is chosen that
+    // gives flat values.
     std::array<const Vertex*, 3> asGiven = {};
     bool isOfFan = false;
     bool endsStrip = true;

@@ -28,7 +28,7 @@ public:
 
 private:
     struct SElement {
-        const SFormat* format = nullptr; // null for an element that reads no buffer
+        const SFormat* format = nullptr; // the format of the element; null if it reads no buffer
         SRegion buffer;
         uint32_t offset = 0, stride = 0;
         bool isPerInstance = false;

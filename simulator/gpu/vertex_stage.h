@@ -14,7 +14,7 @@ class CVertexStage {
 public:
     explicit CVertexStage(const SDrawContext& context);
 
-    // Without a kernel the vertices stay as they are.
+    // Runs the vertex kernel on all vertices. Without a kernel they stay as they are.
     void Shade(std::span<Vertex> vertices);
 
 private:

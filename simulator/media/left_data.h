@@ -22,8 +22,8 @@ class CLeftData {
 public:
     void Leave(const SRegion& memory, uint32_t size, std::shared_ptr<const SCodedPicture> picture);
 
-    // Answers the picture that has left its data there. Throws eu::CRefusal if nothing was left, or
-    // if another picture has overwritten some of it.
+    // Answers the picture that has left its data in this memory. Throws eu::CRefusal if nothing was
+    // left, or if another picture has overwritten some of it.
     template <class Picture>
     std::shared_ptr<const Picture> Find(const SRegion& memory, uint32_t size) const {
         const auto picture = std::dynamic_pointer_cast<const Picture>(FindAny(memory, size));
@@ -32,7 +32,8 @@ public:
         return picture;
     }
 
-    // Answers the picture whose data begin or go on there, whole or not, and null if there is none.
+    // Answers the picture whose data lie at the start of this memory, whole or not, and null if
+    // there is none.
     template <class Picture>
     std::shared_ptr<const Picture> Peek(const SRegion& memory) const {
         return std::dynamic_pointer_cast<const Picture>(PeekAny(memory));

@@ -47,7 +47,7 @@ struct SForm {
     const char* name;
     uint32_t opening;
     EEngines engines;
-    uint32_t words; // 0 where the length varies
+    uint32_t words; // the length of the command in words; 0 where it varies
 };
 
 constexpr SForm kForms[] = {
@@ -456,7 +456,8 @@ private:
         dispatch.heap = run_.MemoryAt(dynamicBase_);
 
         const Words entries = TableAt(Above(d[3], 5));
-        // In a table without any marks, those entries count whose surface states have come.
+        // The marks in a binding table tell which entries count. Without any marks, those count
+        // whose surface states are in the batch.
         const bool hasMarks =
             std::ranges::any_of(entries, [](uint32_t entry) { return Bits(entry, 4, 0) != 0; });
         for (uint32_t entry = 0; entry < entries.size(); ++entry) {
@@ -499,7 +500,8 @@ private:
         // Surface states of the old engine don't tell of tiles.
         if (engine_ == kOld)
             surface.tiling = ETiling::Linear;
-        // A plane may begin amid a row of tiles.
+        // In tiled memory a plane may begin amid a row of tiles, which must lie in the allocation
+        // as a whole.
         if (surface.tiling == ETiling::Linear) {
             Bytes(surface.address, lastRow * surface.pitch + 1);
         } else {
@@ -509,7 +511,8 @@ private:
         return surface;
     }
 
-    // DecodeMediaForm and DecodePlainForm answer the last row that is reached.
+    // DecodeMediaForm and DecodePlainForm read the two forms of a surface state, and answer the
+    // last row of the surface.
     uint64_t DecodeMediaForm(SBoundSurface& surface) const {
         constexpr ETiling kTilings[] = {ETiling::Linear, ETiling::Linear, ETiling::X, ETiling::Y};
         const Words& s = surface.words;
@@ -552,8 +555,9 @@ private:
     Words words_;
     Words tail_;
     SMediaBatch run_;
-    std::map<uint32_t, Words> tables_;  // by their offset in the tail
-    std::map<uint32_t, SState> states_; // by their offset, counted in states
+    // Binding tables, by their offset in the tail of the command buffer.
+    std::map<uint32_t, Words> tables_;
+    std::map<uint32_t, SState> states_; // surface states, by their offset, counted in states
 
     bool hasWaited_ = false;
     bool isMediaSelected_ = false;

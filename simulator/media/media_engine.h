@@ -20,7 +20,7 @@ inline constexpr uint32_t kEnhancementNode = 3;
 
 struct SMediaCommand {
     std::string_view name;
-    std::vector<uint32_t> words; // with their addresses filled in
+    std::vector<uint32_t> words; // the command's words, with addresses filled in
 };
 
 struct SBoundSurface {
@@ -29,7 +29,7 @@ struct SBoundSurface {
 
     std::vector<uint32_t> words;
     uint32_t address = 0;
-    std::span<uint8_t> memory; // from the address to the end of the allocation
+    std::span<uint8_t> memory; // the surface's memory, up to the end of the allocation
     bool isWritten = false;
     bool isMediaForm = false;
     uint32_t format = 0;
@@ -37,14 +37,14 @@ struct SBoundSurface {
     uint32_t height = 0;
     uint32_t pitch = 0;
     ETiling tiling = ETiling::Linear;
-    uint32_t firstColumn = 0; // counted from the address on
+    uint32_t firstColumn = 0; // the surface's first column, counted from the address on
     uint32_t firstRow = 0;
 };
 
 // The threads that one descriptor starts in a row. The spans last as long as their allocations.
 struct SMediaDispatch {
     std::vector<uint32_t> descriptor;
-    std::vector<uint8_t> kernel; // its first 16 bytes
+    std::vector<uint8_t> kernel; // the first 16 bytes of the kernel
     std::vector<uint8_t> constants;
     std::vector<uint32_t> samplers;                 // sixteen samplers of four words
     std::span<uint8_t> heap;                        // samplers and constants point into it
@@ -75,8 +75,8 @@ struct SMediaSubmission {
     uint32_t tailOffset = 0;
     uint32_t node = 0;
     uint32_t generation = 0;
-    // Some adapters need more: memory behind the end of a second-level batch, and a wait for
-    // earlier work before the heaps' bases change.
+    // Whether the adapter is one of those that need more: memory behind the end of a second-level
+    // batch, and a wait for earlier work before the heaps' bases change.
     bool readsBehindBatches = false;
     bool waitsBeforeBases = false;
 };

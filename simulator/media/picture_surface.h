@@ -17,8 +17,8 @@ public:
     uint32_t Width() const { return width_; }
     uint32_t Height() const { return height_; }
 
-    // Load and Store touch what surface and planes have in common, in whole macroblocks. No plane
-    // may run into another.
+    // Load copies pixels from memory into a picture, Store from a picture into memory. They copy
+    // the whole macroblocks that both have, and refuse a surface whose planes overlap.
     void Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
     void Store(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
 
@@ -34,7 +34,7 @@ private:
     uint32_t pitch_;
     bool isTiled_;
     bool hasInterleavedChroma_;
-    uint32_t chromaRows_[2]; // where the planes of Cb and Cr begin
+    uint32_t chromaRows_[2]; // the rows where the planes of Cb and Cr begin
 };
 
 } // namespace sim

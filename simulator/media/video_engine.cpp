@@ -99,8 +99,8 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "PipeMode") {
         codec_ = Bits(command[1], 1, 0);
     } else if (name == "VideoSurface") {
-        // The surface counts up to the last row that the picture is known to have: the last of its
-        // first chroma plane, if any.
+        // The size of the surface that a picture must have room for. It ends with the last row that
+        // the command names: the last of its first chroma plane, if any.
         const uint32_t height =
             (isGeneration6_ ? Bits(command[2], 31, 19) : Bits(command[2], 31, 18)) + 1;
         const uint32_t chromaEnd = Bit(command[3], 27) ? Bits(command[4], 13, 0) + height / 2 : 0;
@@ -125,7 +125,7 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "Copy") {
         const auto source = Read(copySource_, Bits(command[2], 27, 0), Bits(command[1], 22, 0));
         const SRegion destination = memory_.From(copyDestination_, "the destination");
-        // A picture that refers to the copy refers to the original.
+        // The copy counts as the picture that was copied, so that later pictures can refer to it.
         if (const auto copied = leftData_.targets.find(copySource_.start);
             copied != leftData_.targets.end())
             leftData_.targets[copyDestination_] = copied->second;

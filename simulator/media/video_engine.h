@@ -33,7 +33,7 @@ public:
 private:
     struct SRange {
         uint32_t start = 0;
-        uint32_t end = 0; // 0 if only the allocation's end counts
+        uint32_t end = 0; // where the memory ends; 0 if only the allocation's end counts
     };
 
     void RunLevel(std::vector<SVideoCommand> commands, bool isSecondLevel);

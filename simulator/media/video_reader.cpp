@@ -13,9 +13,10 @@ constexpr uint32_t kHeaderWords = 4;
 constexpr uint32_t kPage = 4096;
 
 struct SForm {
-    uint32_t opcode; // the upper half of the first word
+    uint32_t opcode; // the upper half of the command's first word
     std::string_view name;
-    std::array<uint32_t, 3> lengths; // in words; without any, every length is right
+    // The lengths in words that the command may have; without any, every length is right.
+    std::array<uint32_t, 3> lengths;
     uint32_t firstAddress = 0;
     uint32_t keptBits = 6;
 };

@@ -23,8 +23,8 @@ void Check(HRESULT result, const char* call);
 
 using OpenAdapterFunction = HRESULT (*)(D3DDDIARG_OPENADAPTER*);
 
-// Answers the one function that the library of this build exports. The library stays loaded until
-// the process ends.
+// Loads the driver that was built, and answers the one function that it exports. The library stays
+// loaded until the process ends.
 OpenAdapterFunction LoadDriver();
 
 struct SRuntimeVersion {

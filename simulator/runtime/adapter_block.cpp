@@ -27,7 +27,8 @@ enum : uint32_t {
 
 CAdapterBlock::CAdapterBlock(uint32_t generation) {
     SetBuildNumber(2795);
-    SetValueAt(kProductAt, generation + 3); // 11, 12 and 13
+    // The driver knows generations by these numbers: 11, 12 and 13.
+    SetValueAt(kProductAt, generation + 3);
     SetValueAt(kDisplayGenerationAt, generation);
     SetValueAt(kGenerationAt, generation);
     SetValueAt(kModelAt, kLargerModel);

@@ -16,7 +16,7 @@ using eu::kGeneration7_5;
 class CAdapterBlock {
 public:
     static constexpr uint32_t kSize = 1323;
-    // The key lies below HKEY_LOCAL_MACHINE.
+    // The adapter's registry key, below HKEY_LOCAL_MACHINE.
     static constexpr char kRegistryKey[] = R"(SYSTEM\CurrentControlSet\Control\Video\0000)";
 
     // Describes an adapter with shader model 3, float formats, several targets, vertex processing
@@ -26,7 +26,7 @@ public:
     uint32_t Generation() const;
     void SetBuildNumber(uint16_t number);
 
-    // `word` counts words of four bytes from the start of the block.
+    // Whether a bit of the block is set. `word` counts words of four bytes from its start.
     bool IsSet(uint32_t word, uint32_t bit) const;
     void SetBit(uint32_t word, uint32_t bit, bool isSet = true);
 

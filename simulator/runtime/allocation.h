@@ -23,14 +23,14 @@ public:
     std::span<uint8_t> Bytes() const { return bytes_; }
 
     void* Lock(bool throughAperture);
-    // Answers false when the allocation was not locked.
+    // Ends a lock. Answers false when the allocation was not locked.
     bool Unlock();
     bool IsLocked() const { return locks_ > 0; }
     bool IsLockedThroughAperture() const { return locks_ > 0 && throughAperture_; }
 
     // Called before and after anything else reads or writes the bytes while the allocation may be
-    // locked through the aperture: what the driver wrote there is taken over, and what is new is
-    // shown.
+    // locked through the aperture. TakeFromAperture takes over what the driver has written there;
+    // ShowInAperture shows there what is new.
     void TakeFromAperture() { CopyAperture(false); }
     void ShowInAperture() { CopyAperture(true); }
 
@@ -39,8 +39,10 @@ public:
     // For each GPU context, the last batch that uses the allocation, and the last that writes it.
     std::map<const void*, uint64_t> lastUses;
     std::map<const void*, uint64_t> lastWrites;
-    uint64_t replacedBefore = 0; // the next batch when it was replaced; 0 while it is in use
-    uint64_t replacedAtCall = 0; // how many calls the runtime had queued then
+    // When a discard replaced this memory, the number of the next batch; 0 while it is in use.
+    uint64_t replacedBefore = 0;
+    // How many calls the runtime had queued when the memory was replaced.
+    uint64_t replacedAtCall = 0;
     uint32_t priority = 0;
     bool isPrimary = false;
 

@@ -38,7 +38,7 @@ struct SAllocationRecord {
     uint32_t client;
     uint32_t type;
     uint32_t format;
-    uint32_t bitsPerPixel; // of a whole block, where there are blocks
+    uint32_t bitsPerPixel; // the size of a texel, or of a whole block where there are blocks
     uint32_t placement;
     uint32_t usage;
     uint32_t alignmentRequests;
@@ -50,7 +50,7 @@ struct SAllocationRecord {
     uint32_t slicesHoldOneLevel;
     uint32_t baseAlignment;
     uint32_t alignX, alignY;
-    uint32_t pitch[3]; // for locks, for the GPU, of the allocation
+    uint32_t pitch[3]; // bytes from row to row: for locks, for the GPU, and of the allocation
     uint32_t size[3];
     union {
         struct {

@@ -105,8 +105,8 @@ constexpr std::pair<UINT, UINT> kDefaultSamplerStates[] = {
     {D3DTSS_SRGBTEXTURE, FALSE},
 };
 
-// The last states that an interface knows. The runtime sends those, and the driver never hears of
-// the states of later interfaces.
+// The highest numbers of states that a version of Direct3D knows. The runtime sends the states up
+// to these; the driver never hears of states of later versions.
 struct SKnownStates {
     UINT lastRenderState = ~0u;
     UINT lastStageState = ~0u;

@@ -42,7 +42,7 @@ struct SLocked {
     UINT slicePitch = 0;
 };
 
-// An element of a declaration. Elements follow one another in stream 0.
+// An element of a declaration. The elements of a vertex follow one another in stream 0.
 struct SElement {
     D3DDECLTYPE type;
     D3DDECLUSAGE usage;
@@ -160,7 +160,8 @@ public:
     void DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT count);
     void DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT baseVertex, UINT leastIndex,
         UINT vertexCount, UINT firstIndex, UINT count);
-    // These draw from the program's own memory; the stride is the size of an element.
+    // These functions draw vertices that lie in the program's own memory, one element of the array
+    // for each.
     void DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, SBytes vertices);
     void DrawIndexedPrimitiveUP(D3DPRIMITIVETYPE type, UINT count, SBytes indices, SBytes vertices);
     void Flush();
@@ -171,7 +172,7 @@ public:
     HANDLE CreateQuery(D3DDDIQUERYTYPE type);
     void BeginQuery(HANDLE query);
     void EndQuery(HANDLE query);
-    // Flushes, and waits for the query's answer.
+    // Submits what was drawn, waits for the query's answer and returns it.
     template <class Value>
     Value QueryResult(HANDLE query) {
         Value value = {};
@@ -212,11 +213,13 @@ private:
     std::vector<HANDLE> queries_;
 
     HANDLE declaration_ = nullptr;
-    HANDLE vertexShader_ = nullptr;        // the program's shader
-    HANDLE driversVertexShader_ = nullptr; // the same, or one that stands for the fixed functions
+    HANDLE vertexShader_ = nullptr; // the program's shader
+    // The shader set in the driver: the same, or one that stands for the fixed functions.
+    HANDLE driversVertexShader_ = nullptr;
     HANDLE pixelShader_ = nullptr;
     std::array<Matrix, 3> transforms_ = {kIdentity, kIdentity, kIdentity};
-    Matrix firstConstants_ = {}; // the program's own, while a transformation takes their place
+    // The program's first shader constants, while a transformation takes their place.
+    Matrix firstConstants_ = {};
     bool areConstantsDisplaced_ = false;
 };
 

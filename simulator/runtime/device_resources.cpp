@@ -12,7 +12,8 @@ RECT WholeOf(const SResource* resource, UINT subresource) {
     return {0, 0, static_cast<LONG>(surface.Width), static_cast<LONG>(surface.Height)};
 }
 
-// Calls `copy` with each locked row and its offset among the rows without padding.
+// Calls `copy` with each row of a locked subresource, and with the row's offset in memory that has
+// no padding between rows.
 template <class Copy>
 void ForEachRow(const SLocked& locked, const SExtent& extent, Copy copy) {
     for (size_t slice = 0; slice < extent.slices; ++slice) {

@@ -14,7 +14,7 @@ enum : UINT { kXyzw = 0xE4, kXxxx = 0x00, kWwww = 0xFF };
 
 constexpr UINT kVersion2 = 0xFFFE0200;
 constexpr UINT kEnd = 0xFFFF;
-constexpr UINT kZeroAndOne = 4; // the constant 0, 0, 0, 1
+constexpr UINT kZeroAndOne = 4; // the number of the constant with 0, 0, 0, 1
 
 constexpr UINT Target(UINT file, UINT number, UINT mask = 0xF) {
     return 0x80000000 | file << 28 | mask << 16 | number;

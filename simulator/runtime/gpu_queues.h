@@ -31,7 +31,8 @@ public:
     uint32_t seed = 1;
     std::function<void(const std::string&)> onFault;
 
-    // Answers the number of the batch, from 1 on. It runs only behind the batches in `earlier`.
+    // Queues a batch and answers its number, from 1 on. It runs only behind the batches in
+    // `earlier`.
     uint64_t Submit(Context context, std::function<void()> run, std::vector<uint64_t> earlier = {});
     void Signal(Context context, Semaphores semaphores);
     void Wait(Context context, Semaphores semaphores);
@@ -40,8 +41,8 @@ public:
     bool HasRun(uint64_t batch) const { return batch <= submitted_ && !pending_.contains(batch); }
     // Runs everything that need not wait, until no more than `left` batches are left.
     void RunAhead(uint32_t left);
-    // Runs that batch, and of all others only what it waits for. Work that waits for a signal which
-    // nobody will give is a fault, and goes on all the same.
+    // Runs the batch with this number, and of all others only what it waits for. Work that waits
+    // for a signal which nobody will give is a fault, and goes on all the same.
     void RunUpTo(uint64_t batch);
     // Runs everything that the context was given; without a context, everything.
     void Finish(Context context = nullptr);
@@ -50,7 +51,8 @@ private:
     enum class EKind { Batch, Signal, Wait };
     struct SEntry {
         EKind kind;
-        uint64_t batch = 0; // for a signal or wait, the last batch before it
+        // The batch's number; for a signal or wait, that of the last batch before it.
+        uint64_t batch = 0;
         std::function<void()> run;
         std::vector<uint64_t> earlier;
         Semaphores semaphores;
@@ -62,7 +64,8 @@ private:
     void RunFirst(Context context);
     // Runs the context's first entry, after the work of others that it waits for.
     void ForceFirst(Context context);
-    // Run what an entry waits for. They answer false when that can't be reached.
+    // These functions run the work of other contexts for which an entry waits. They answer false
+    // when that work can't be reached.
     bool RunWhatComesBefore(const SEntry& entry);
     bool RunSignalFor(const SSemaphore& semaphore);
     bool RunOne();

@@ -95,7 +95,8 @@ public:
     uint32_t lag = 8;
     CGpuQueues queues; // their `seed` says which context goes on when several can
     uint32_t firstCommandBufferSize = 0x10000;
-    uint32_t largestCommandBufferSize = UINT32_MAX; // for buffers that a driver asks for later
+    // How large a command buffer can be that the driver asks for.
+    uint32_t largestCommandBufferSize = UINT32_MAX;
     bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
     bool keepsSubmissions = false;
     // The commands that the video engine has run, kept if submissions are.
@@ -106,7 +107,7 @@ public:
     std::vector<SMediaBatch> mediaBatches;
     std::function<void(const SMediaBatch&)> onMediaBatch;
     std::map<uint32_t, uint32_t> mediaRegisters;
-    uint32_t mediaGeneration = 0; // if it is not the adapter's
+    uint32_t mediaGeneration = 0; // the generation of the media engines, if it is not the adapter's
     D3DDDI_RESIDENCYSTATUS residency = D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     // Answers escapes other than the question for the rotation. If it is empty, they succeed and

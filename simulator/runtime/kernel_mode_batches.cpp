@@ -17,8 +17,8 @@ using eu::Refuse;
 constexpr uint32_t kFirstListSize = 256;
 constexpr uint32_t kVideoNode = 1;
 
-// A buffer that the driver fills. It moves with every submission, so that the sanitizers find
-// whoever keeps a pointer into the old one.
+// A command buffer or list that the driver fills. It gets new memory with every submission, so that
+// the sanitizers find a driver that keeps a pointer into the old memory.
 template <class Element>
 struct SMovingBuffer {
     std::unique_ptr<Element[]> elements;
@@ -59,8 +59,9 @@ struct CKernelMode::SContext {
     uint32_t node = 0;
     std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
-    std::set<uint32_t> commandSizes; // every size that the buffer has had, in words
-    std::deque<uint64_t> batches;    // the last that has run, and all behind it
+    std::set<uint32_t> commandSizes; // every size that the command buffer has had, in words
+    // The number of the last batch that has run, and those of all after it.
+    std::deque<uint64_t> batches;
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
 };
@@ -149,8 +150,8 @@ bool CKernelMode::HasRun(const LastBatches& batches) const {
         batches, [this](const auto& last) { return queues.HasRun(last.second); });
 }
 
-// Whether the context's first batch from that number on has run. What the context was writing at
-// the time of that number is in it.
+// Whether the context has run its first batch with at least this number. That batch holds the
+// commands that the driver was writing when the next batch was to get this number.
 bool CKernelMode::HasRunNext(const void* context, uint64_t number) const {
     const auto found = contexts_.find(const_cast<HANDLE>(context));
     if (found == contexts_.end())
@@ -181,8 +182,9 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     while (context.batches.size() > 1 && queues.HasRun(context.batches[1]))
         context.batches.pop_front();
     if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
-        // When one client has the buffer grow, another keeps to the size that it knows. Its tail
-        // ends there, and its last patch entry shows which size that is.
+        // When one part of the driver has the command buffer grow, another may still use the size
+        // that it knows. The tail of its batch ends at that size, which is found by the batch's
+        // last patch entry.
         uint32_t end = context.commands.size;
         if (!patches.empty()) {
             const uint32_t last =
@@ -300,14 +302,15 @@ void CKernelMode::Run(const SQueuedBatch& queued) {
         return WriteCompletion(queued.batch);
     for (const auto& allocation : queued.memory)
         allocation->TakeFromAperture();
-    // Other contexts may have drawn in between, so the state is unknown.
+    // Since this context's last batch, other contexts may have drawn, so the GPU's state is
+    // unknown.
     queued.context->gpu->ForgetState();
     std::vector<std::string> refusals;
     try {
         refusals = queued.context->gpu->Run(queued.batch);
     } catch (const eu::CRefusal& refusal) {
         refusals.push_back(refusal.what());
-        WriteCompletion(queued.batch); // else the driver would wait for ever
+        WriteCompletion(queued.batch); // without this write the driver would wait for ever
     }
     for (const auto& allocation : queued.memory)
         allocation->ShowInAperture();

@@ -17,7 +17,8 @@ constexpr uint32_t kGuardBytes = 0x10000;
 constexpr uint64_t kEndOfAddresses = 0xF0000000;
 constexpr uint32_t kMostRenames = 64;
 constexpr uint32_t kSharedPlacement = 0x100;
-// Stands for the batch of memory that queued calls may still name.
+// Replaced memory is free again after a certain batch. This number stands for that batch as long as
+// queued calls may still name the memory.
 constexpr uint64_t kNoBatchYet = ~uint64_t{0};
 
 template <class Request>

@@ -12,7 +12,7 @@ struct SResourceDescription {
     UINT width = 1;
     UINT height = 1;
     UINT depth = 1;
-    UINT levels = 1; // 0 for a whole chain
+    UINT levels = 1; // the number of mip levels; 0 for all down to one texel
     UINT flags = 0;  // D3DDDI_RESOURCEFLAGS
     UINT samples = 0;
     D3DDDI_POOL pool = D3DDDIPOOL_VIDEOMEMORY;

@@ -22,7 +22,7 @@ class CWorker {
 public:
     CWorker(CDevice& device, CKernelMode& kernel);
     CWorker(const CWorker&) = delete;
-    // Makes the calls that are left.
+    // Makes the calls that are still queued.
     ~CWorker();
 
     // Waits while the queue is full, so that the program never gets far ahead.
@@ -54,8 +54,8 @@ private:
     CDevice& device_;
     CKernelMode& kernel_;
 
-    // These two belong to the program's thread. Of several discards with nothing queued between
-    // them only the last counts.
+    // Only the program's thread uses the next two members. `renames_` has the buffers that were
+    // discarded since the last queued call, each with its newest memory.
     std::map<SResource*, HANDLE> renames_;
     std::map<HANDLE, uint64_t> queryEnds_;
 

@@ -20,8 +20,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Each machine has a folder of its own below that of the process, for the driver may still hold
-// files of the one before.
+// The simulated disk. Each new machine has another folder within that of the process, because the
+// driver may still hold files of the machine before.
 struct SDisk {
     std::mutex mutex;
     fs::path folderOfProcess;
@@ -39,7 +39,8 @@ void RemoveFolderOfProcess() {
     fs::remove_all(Disk().folderOfProcess, ignored);
 }
 
-// Empty when the host has no place for it.
+// Makes the folder in which this process keeps its disks. Answers an empty path when the host has
+// no place for it.
 fs::path MakeFolderOfProcess() {
     constexpr int kMostLeftByOthers = 1000;
     const std::string name = "tesk64-" + std::to_string(GetCurrentProcessId());

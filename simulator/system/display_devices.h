@@ -8,7 +8,7 @@
 
 namespace sim {
 
-// The display that a device context was made on; null when it was deleted.
+// Answers the display for which a device context was made, or null when that context was deleted.
 std::shared_ptr<const SDisplay> FindDisplay(HDC context);
 
 } // namespace sim

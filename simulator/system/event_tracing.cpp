@@ -50,7 +50,7 @@ struct STracing {
     TRACEHANDLE lastRegistration = 0;
     uint64_t lastLogger = 0;
 
-    std::mutex mutex; // for the rest, which events need
+    std::mutex mutex; // guards the other members, which writing an event needs
     std::vector<SSession> sessions;
     std::vector<STraceEvent> events;
 };
@@ -70,13 +70,13 @@ void Notify(const SRegistration& registration, ULONG request, TRACEHANDLE logger
 }
 
 void NotifyAll(STracing& tracing, const GUID& provider, ULONG request, TRACEHANDLE logger) {
-    // A copy: a callback may register or unregister.
+    // The loop runs over a copy of the registrations, because a callback may add or remove some.
     for (const SRegistration& registration : std::vector(tracing.registrations))
         if (registration.provider == provider)
             Notify(registration, request, logger);
 }
 
-// 0 when the provider is off.
+// Answers the handle of the provider's logger, or 0 when the provider is off.
 TRACEHANDLE FindLogger(STracing& tracing, const GUID& provider) {
     std::lock_guard lock(tracing.mutex);
     const auto session = std::ranges::find(tracing.sessions, provider, &SSession::provider);
@@ -89,7 +89,7 @@ void StartTracing(const GUID& provider, BYTE level, uint32_t flags) {
     STracing& tracing = Tracing();
     std::lock_guard controlLock(tracing.control);
     StopTracing(provider);
-    // From 1 on: a handle of 0 means that the provider is off.
+    // Loggers are numbered from 1 on, because a handle of 0 means that the provider is off.
     tracing.lastLogger = tracing.lastLogger % kLastLogger + 1;
     const TRACEHANDLE logger =
         tracing.lastLogger | uint64_t{level} << kLevelShift | uint64_t{flags} << kFlagsShift;

@@ -24,7 +24,8 @@ class CHandleTable {
 public:
     HANDLE Add(std::shared_ptr<CHandleObject> object);
 
-    // Null when the handle isn't open or belongs to another kind of object.
+    // Answers the object behind a handle, or null when the handle isn't open or belongs to another
+    // kind of object.
     template <class T>
     std::shared_ptr<T> Find(HANDLE handle) {
         std::lock_guard lock(mutex_);

@@ -26,7 +26,8 @@ struct SModule {
     uint32_t users;
     HMODULE handle = NewHandle();
 
-    // Never the same twice: a handle that outlives its library must not reach another one.
+    // Makes a handle that no library has had before: a handle that outlives its library must not
+    // reach another one.
     static HMODULE NewHandle() {
         static uintptr_t last = 0;
         return reinterpret_cast<HMODULE>(last += 0x10000);
@@ -57,7 +58,7 @@ std::string_view FileName(std::string_view path) {
     return path.substr(path.find_last_of("\\/") + 1);
 }
 
-// Null when no library or executable has the name.
+// Finds a library or the executable by its name. Answers null when none has it.
 SModule* FindByName(SProcessModules& modules, std::string_view name) {
     std::string fileName(FileName(name));
     if (fileName.find('.') == fileName.npos)
@@ -70,7 +71,8 @@ SModule* FindByName(SProcessModules& modules, std::string_view name) {
     return nullptr;
 }
 
-// Null when the handle is none or its library isn't loaded any more.
+// Finds a library by its handle. Answers null when the handle is invalid or its library isn't
+// loaded any more.
 SModule* FindByHandle(SProcessModules& modules, HMODULE handle) {
     if (!handle || handle == modules.executable.handle)
         return &modules.executable;
@@ -137,7 +139,8 @@ BOOL FreeLibrary(HMODULE module) noexcept {
 }
 
 FARPROC GetProcAddress(HMODULE module, const char* name) noexcept {
-    // Below this a name would be an ordinal number, and nothing here is exported by number.
+    // A function can be asked for by name or by number. A "name" whose address is lower than this
+    // is a number, and nothing here is exported by number.
     constexpr uintptr_t kFirstName = 0x10000;
     sim::SProcessModules& modules = sim::Modules();
     std::lock_guard lock(modules.mutex);

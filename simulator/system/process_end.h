@@ -6,7 +6,8 @@
 
 namespace sim {
 
-// Tells processes apart: threads whose process has ended do nothing more.
+// Answers the number of the current process. By it a thread learns that its own process has ended,
+// and does nothing more.
 DWORD ProcessNumber();
 
 // A call of the driver on a thread of the system. It may only be made while this is true; the

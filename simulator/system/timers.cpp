@@ -66,7 +66,8 @@ BOOL QueryPerformanceCounter(LARGE_INTEGER* count) noexcept {
 
 void Sleep(DWORD milliseconds) noexcept {
     using namespace sim;
-    // Whoever waits in a loop for a time to come would wait for ever on a clock that stands still.
+    // A driver that reads the clock in a loop until some time has come would wait for ever if the
+    // clock stood still.
     int64_t stopped = stoppedAt;
     while (stopped != kRunning)
         if (stoppedAt.compare_exchange_weak(stopped, stopped + RoundToWaking(milliseconds)))

@@ -28,7 +28,8 @@ public:
             std::memcpy(place, bytes, size);
         return fits_;
     }
-    // Zeros serve as idle commands and as padding of a payload.
+    // Writes zeros, which the GPU reads as idle commands. They can also fill up the data behind a
+    // command.
     bool WriteZeros(size_t size) {
         if (uint8_t* place = Skip(size); place && size)
             std::memset(place, 0, size);

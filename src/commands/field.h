@@ -46,8 +46,8 @@ struct Offset {
     constexpr uint32_t Mask() const { return Field<>{word, high, low}.Mask(); }
 };
 
-// So many words and nothing else. Commands and records derive from it and add only names and
-// defaults.
+// The words of a command or record, and nothing else. Commands and records derive from it and add
+// only names and defaults.
 template <size_t WordCount>
 struct Record {
     static constexpr uint32_t kWordCount = WordCount;

@@ -184,7 +184,7 @@ enum class ESamplerAddressing : uint32_t { Wrap, Mirror, Clamp, Border = 4, Mirr
 // The fields of a sampler that every generation has in the same place; each generation adds its
 // own.
 struct SamplerState : Record<4> {
-    // A kernel that reads through the sampler gets nothing.
+    // Switches the sampler off: a kernel that reads through it gets nothing.
     static constexpr Flag kIsOff{0, 31};
     static constexpr Field<> kBaseLevel{0, 26, 22};
     static constexpr Field<> kMipFilter{0, 21, 20};

@@ -20,7 +20,8 @@ struct MediaWorkloadTag {
     uint8_t pictureCount = 0;
     uint8_t submissionCount = 0;
 
-    // Each family gives the 12 bits of the value a meaning of its own.
+    // Names the family to which the work belongs, and a value of 12 bits whose meaning depends on
+    // the family.
     void Set(EWorkload family, uint32_t value) {
         tag = static_cast<uint32_t>(family) << 12 | (value & 0xFFF);
     }
@@ -34,7 +35,8 @@ static_assert(sizeof(MediaWorkloadTag) == 4);
 
 struct MediaCommandBufferHeader : Record<4> {
     static constexpr uint32_t kHeader = 0x00010000 | kDriverBuildNumber;
-    // The adapters of one product want the size of the tail twice.
+    // Says that the header has the size of the batch's tail twice, as the adapters of one product
+    // want it.
     static constexpr Flag kRepeatsTail{0, 20};
     static constexpr Field<> kTailKiB{1, 9, 0};
     static constexpr Field<> kRepeatedTailKiB{1, 19, 10};

@@ -13,8 +13,9 @@ namespace V6HDL {
 using SelectMediaPipeline = Command<SelectPipeline::kHeader | 1, 1>;
 using SelectGroupPipeline = Command<SelectPipeline::kHeader | 2, 1>;
 
-// The driver sets every base, but a bound only for the objects' indirect data. The command has ten
-// words where a HeapRecord stands before it, and twelve where patch entries name the addresses.
+// Says where the heaps of the media pipeline begin. The driver sets every base, but an upper bound
+// only for the objects' indirect data. The command has ten words where a HeapRecord stands before
+// it, and twelve where patch entries name the addresses.
 template <size_t WordCount>
 struct SetMediaHeapBases : PipelineCommand<0x6101, WordCount> {
     static constexpr uint32_t kGeneralWord = 1;
@@ -44,7 +45,8 @@ struct JumpToMediaBatch : JumpToBatch {
 
 struct SaveMediaRegister : MoveRegister<0x12400000> {
     using MoveRegister::MoveRegister;
-    // Names the memory before generation 6, which has no address records.
+    // The entry of the allocation list with the memory. It is used before generation 6, which has
+    // no address records.
     static constexpr Field<> kAllocation{1, 31, 19};
 };
 
@@ -86,7 +88,8 @@ struct ConfigureMediaFrontEnd : Vorn7::ConfigureComputeFrontEnd {
     static constexpr Field<> kMode{2, 1, 0};
     static constexpr Flag kGroupMode{2, 2};
     static constexpr Flag kBypassGateway{2, 6};
-    static constexpr Field<> kConstantSpace{4, 15, 0}; // counted in registers
+    // Where the constants begin, counted in registers.
+    static constexpr Field<> kConstantSpace{4, 15, 0};
     static constexpr Field<> kScoreboardMask{5, 7, 0};
     static constexpr Flag kScoreboardDoesNotStall{5, 30};
     static constexpr Flag kScoreboard{5, 31};

@@ -33,14 +33,15 @@ inline constexpr uint32_t kLeftPredicateRegister = 0x2400;
 inline constexpr uint32_t kRightPredicateRegister = 0x2408;
 inline constexpr uint32_t kPredicateRegister = 0x2418;
 
-// From generation 7 on.
+// Sets the predicate from the two values in these registers. Exists from generation 7 on.
 struct CombinePredicate : Command<0x06000000, 1> {
     static constexpr Field<EPredicateLoad> kLoad{0, 7, 6};
     static constexpr Field<EPredicateCombination> kCombination{0, 4, 3};
     static constexpr Field<EPredicateComparison> kComparison{0, 1, 0};
 };
 
-// From generation 7 on. Topology 0 filters nothing.
+// Has the GPU skip draws that don't have a certain topology; 0 lets all through. Exists from
+// generation 7 on.
 struct FilterTopology : Command<0x06800000, 1> {
     static constexpr Field<> kTopology{0, 5, 0};
 };
@@ -80,7 +81,7 @@ struct MoveRegister : Command<Opening, 3> {
     }
 };
 using SaveRegister = MoveRegister<0x12000000>;
-// From generation 7 on.
+// Loads a register from memory. Exists from generation 7 on.
 using RestoreRegister = MoveRegister<0x14800000>;
 
 struct SaveCounterReport : Command<0x14000000, 3> {
@@ -104,7 +105,8 @@ struct FlushAndWrite : PipelineCommand<0x7A00, 5> {
     static constexpr Flag kDepthStall{1, 13};
     static constexpr Field<EPostSync> kPostSync{1, 15, 14};
     static constexpr Flag kStall{1, 20};
-    // Each generation has this bit in a place of its own, and it is always set.
+    // Says that the flush stores to a global address. The bit lies elsewhere on each generation,
+    // and is always set.
     static constexpr Flag kVorn7GlobalAddress{1, 24};
     static constexpr Flag kVorn6GlobalAddress{2, 2};
     static constexpr Offset kAddress{2, 31, 3};

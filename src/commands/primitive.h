@@ -5,7 +5,8 @@
 
 namespace V6HDL {
 
-// Seven words on every generation. What each of them holds is in the two layouts below.
+// The command that draws has seven words on every generation. The two layouts below tell where its
+// fields lie.
 struct S3DPrimitive : Record<7> {};
 static_assert(sizeof(S3DPrimitive) == 28);
 
@@ -23,7 +24,7 @@ struct SPrimitiveLayout {
 
 namespace Vorn6 {
 
-// The command has six words here, and the seventh is an idle one.
+// On generation 6 the command has six words, and the seventh is an idle one.
 inline constexpr SPrimitiveLayout kPrimitiveLayout{
     .header = HeaderWord(0x7B00 << 16, 6),
     .topology = {0, 14, 10},

@@ -23,7 +23,7 @@ struct ConfigureClipper : PipelineCommand<0x7812, 4> {
     static constexpr Field<EClipMode> kMode{2, 15, 13};
     static constexpr Flag kPretransformed{2, 9};
     static constexpr Flag kNonPerspectiveSets{2, 8};
-    // Both widths are in eighths of a pixel.
+    // The smallest and the greatest width of a point, in eighths of a pixel.
     static constexpr Field<> kLeastPointWidth{3, 27, 17};
     static constexpr Field<> kGreatestPointWidth{3, 16, 6};
     static constexpr Flag kFirstSliceOnly{3, 5};
@@ -38,7 +38,7 @@ struct ConfigureClipper : PipelineCommand<0x7812, 4> {
 // The command as generation 7 has it. Generation 6 sends the same words, and those of
 // MapPixelInputs, in one command.
 struct ConfigureRasterizer : PipelineCommand<0x7813, 7> {
-    // From generation 7 on.
+    // The format of the depth buffer, which the command has from generation 7 on.
     static constexpr Field<> kDepthFormat{1, 14, 12};
     static constexpr Flag kStatistics{1, 10};
     static constexpr Flag kBiasSolid{1, 9};
@@ -78,17 +78,19 @@ enum class EAttributeConstant : uint32_t { Zeros, Unfed, Ones, PrimitiveId };
 
 // Which output of the last vertex stage feeds which attribute of the pixel stage.
 struct MapPixelInputs : PipelineCommand<0x781F, 14> {
-    // Attributes with higher numbers take the output of their own number.
+    // So many attributes can be given any output. Those with higher numbers take the output of the
+    // same number.
     static constexpr uint32_t kMappedAttributes = 16;
     static constexpr uint32_t kAllComponents = 0xF;
 
     static constexpr Field<> kAttributeCount{1, 27, 22};
     static constexpr Flag kRemap{1, 21};
     static constexpr Field<> kSpriteOrigin{1, 20, 20};
-    // Length and offset count pairs of rows of 16 bytes.
+    // Which part of a vertex in the URB is read. Length and offset count pairs of rows of 16 bytes.
     static constexpr Field<> kUrbReadLength{1, 15, 11};
     static constexpr Field<> kUrbReadOffset{1, 9, 4};
-    // Both words have one bit for each attribute.
+    // Which attributes get the coordinates of a point's sprite, and which are not interpolated: one
+    // bit for each attribute.
     static constexpr Word<> kSpriteCoordinates{10};
     static constexpr Word<> kFlat{11};
 
@@ -101,11 +103,13 @@ struct MapPixelInputs : PipelineCommand<0x781F, 14> {
     static constexpr Field<EAttributeConstant> Constant(uint32_t attribute) {
         return InEntry<EAttributeConstant>(attribute, 10, 9);
     }
-    // The components that take the constant: one bit each, x lowest.
+    // Which components of an attribute take a constant in place of the vertex's output: one bit
+    // each, x lowest.
     static constexpr Field<> Overrides(uint32_t attribute) {
         return InEntry<uint32_t>(attribute, 15, 12);
     }
-    // The components that take the shorter way round a cylinder: one bit each, x lowest.
+    // Which components of an attribute are interpolated the shorter way round, as on a cylinder:
+    // one bit each, x lowest.
     static constexpr Field<> Wraps(uint32_t attribute) {
         return {12 + attribute / 8, attribute % 8 * 4 + 3, attribute % 8 * 4};
     }
@@ -128,7 +132,7 @@ struct DrawRectangle : PipelineCommand<0x7900, 4> {
     static constexpr Field<int32_t> kOriginY{3, 31, 16};
 };
 
-// On generation 6 the last word is idle.
+// Says where the samples lie in each pixel. On generation 6 the last word is idle.
 struct SetSamplePositions : Record<4> {
     static constexpr uint32_t kOpening = 0x790D << 16;
 

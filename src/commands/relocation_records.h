@@ -58,8 +58,8 @@ constexpr uint32_t VertexRecordsHeader(uint32_t bufferCount) {
     return HeaderWord(kRecordMark | 0x7808 << 16, 1 + bufferCount * VertexRecord::kWordCount);
 }
 
-// Binding tables and surface states travel in the batch, each behind one of these two. The
-// kernel-mode driver copies them to their place in the batch's own state area.
+// Binding tables and surface states travel in the batch, each behind one of the two headers below.
+// The kernel-mode driver copies them to their place in the batch's own state area.
 
 // The header of a binding table: one word for each entry follows.
 struct StagedTable : RelocationRecord<0x78FE, 2> {
@@ -78,7 +78,7 @@ struct StagedSurface : RelocationRecord<0x78FF, 4> {
     static constexpr Word<> kOffsetInAllocation{2};
     static constexpr Flag kWritten{3, 0};
     static constexpr Field<EPlane> kPlane{3, 2, 1};
-    // From generation 7 on.
+    // The entry of the allocation list for the surface's auxiliary data, from generation 7 on.
     static constexpr Field<> kAuxiliaryAllocation{3, 19, 4};
 };
 

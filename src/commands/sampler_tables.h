@@ -10,7 +10,7 @@ struct SetMonochromeFilter : PipelineCommand<0x7911, 2> {
     static constexpr Field<> kHeight{1, 2, 0};
 };
 
-// Both colours are ARGB.
+// Sets a colour key: the range between two colours, both ARGB.
 struct SetChromaKey : PipelineCommand<0x7904, 4> {
     static constexpr Field<> kKey{1, 31, 30};
     static constexpr Word<> kLow{2};

@@ -8,8 +8,8 @@ namespace V6HDL {
 
 inline constexpr uint32_t kKernelAlignment = 64;
 inline constexpr uint32_t kScratchAlignment = 1024;
-// Before its kernel runs, a stage fetches samplers in groups of this size, and up to so many
-// entries of the binding table.
+// Before its kernel runs, a stage fetches sampler states in groups of kSamplersPerGroup, and at
+// most kMostPrefetchedSurfaces entries of the binding table.
 inline constexpr uint32_t kSamplersPerGroup = 4;
 inline constexpr uint32_t kMostPrefetchedSurfaces = 16;
 
@@ -17,8 +17,8 @@ constexpr uint32_t SamplerGroups(uint32_t samplerCount) {
     return (samplerCount + kSamplersPerGroup - 1) / kSamplersPerGroup;
 }
 
-// The value for the field kScratchSize. It knows powers of two from 1 KiB to 2 MiB; any other size,
-// 0 included, gives the code of 1 KiB.
+// Answers the value of the field kScratchSize for a size of the scratch memory. The field knows
+// powers of two from 1 KiB to 2 MiB; any other size, 0 included, gives the code of 1 KiB.
 constexpr uint32_t ScratchSizeCode(uint32_t bytesPerThread) {
     constexpr uint32_t kLargest = 2048 * kScratchAlignment;
     if (!std::has_single_bit(bytesPerThread) || bytesPerThread < kScratchAlignment ||
@@ -34,7 +34,7 @@ struct KernelStage : PipelineCommand<Number, WordCount, SlotWords> {
     static constexpr Flag kSingleFlow{2, 31};
     static constexpr Field<> kSamplerGroups{2, 29, 27};
     static constexpr Field<> kPrefetchedSurfaces{2, 25, 18};
-    // Floats follow the rules of shaders below model 3.
+    // Has the kernel compute with floats by the rules of shaders below model 3.
     static constexpr Flag kLegacyFloats{2, 16};
     static constexpr Offset kScratch{3, 31, 10};
     static constexpr Field<> kScratchSize{3, 3, 0};
@@ -42,7 +42,8 @@ struct KernelStage : PipelineCommand<Number, WordCount, SlotWords> {
 
 struct ConfigureVertexStage : KernelStage<0x7810, 6> {
     static constexpr Field<> kFirstRegister{4, 24, 20};
-    // Length and offset count pairs of rows of 16 bytes.
+    // Which part of a vertex in the URB the stage reads. Length and offset count pairs of rows of
+    // 16 bytes.
     static constexpr Field<> kUrbReadLength{4, 16, 11};
     static constexpr Field<> kUrbReadOffset{4, 9, 4};
     static constexpr Field<> kLastThread{5, 31, 25};

@@ -21,7 +21,7 @@ struct Vc1PictureFields : PipelineCommand<Number, WordCount> {
     static constexpr Flag kImplicitQuantiser{2, 21};
     static constexpr Flag kOverlap{2, 22};
     static constexpr Field<> kAlternateQuantiser{2, 28, 24};
-    // Both engines want it set in every picture.
+    // A bit that both engines want set in every picture.
     static constexpr Flag kMustBeSet{2, 29};
     static constexpr Field<> kForwardDistance{3, 4, 0};
     static constexpr Flag kTwoReferences{3, 5};

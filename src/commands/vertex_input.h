@@ -9,11 +9,12 @@ struct CountVertexFetch : PipelineCommand<0x680B, 1> {
     static constexpr Flag kStatistics{0, 0};
 };
 
-// BindVertexBuffers is its header and one of these for each buffer that changes.
+// Describes one vertex buffer. The command BindVertexBuffers is a header and one such record for
+// each buffer that changes.
 struct VertexBuffer : Record<4> {
     static constexpr Field<> kNumber{0, 31, 26};
     static constexpr Flag kPerInstance{0, 20};
-    // From generation 7 on.
+    // Says that the record has an address. Exists from generation 7 on.
     static constexpr Flag kAddressGiven{0, 14};
     static constexpr Flag kNull{0, 13};
     static constexpr Flag kRefetch{0, 12};
@@ -37,7 +38,8 @@ enum class EComponent : uint32_t {
     InstanceIndex = 6,
 };
 
-// SetVertexLayout is its header and at least one of these.
+// Describes one element of a vertex. The command SetVertexLayout is a header and at least one such
+// record.
 struct VertexElement : Record<2> {
     static constexpr Field<> kBuffer{0, 31, 26};
     static constexpr Flag kValid{0, 25};

@@ -42,7 +42,7 @@ struct Vorn6AvcPicture : AvcPictureFields<13> {
     constexpr Vorn6AvcPicture() { words[3] = 0x1410; }
 };
 
-// On generation 7 the last word is idle; generation 7.5 reads it.
+// Describes an AVC picture. Generation 7.5 reads the last word, generation 7 doesn't.
 struct AvcPicture : AvcPictureFields<17> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<> kWidthInMbsMinusOne{2, 7, 0};
@@ -108,7 +108,7 @@ struct AvcReferences : PipelineCommand<0x7104, 10> {
     static constexpr uint32_t kEntryCount = 32;
     static constexpr Field<> kList{1, 0, 0};
     static constexpr Field<> Entry(uint32_t index) { return ByteAt(2, index); }
-    // An entry is put together from these values.
+    // An entry of a reference list is a frame store's number together with these flags.
     static constexpr uint32_t kBottomField = 0x01;
     static constexpr uint32_t FrameStore(uint32_t store) { return store % 16 << 1; }
     static constexpr uint32_t kField = 0x20;
@@ -167,8 +167,8 @@ struct AvcSliceData : PipelineCommand<0x7128, 6> {
     static constexpr Field<> kVorn6Size{1, 21, 0};
     static constexpr Field<> kSize{1, 23, 0};
     static constexpr Field<> kStart{2, 28, 0};
-    // The first bit of slice data in its byte. Generation 6 counts from the lowest bit, later ones
-    // from the highest.
+    // Which bit of its byte is the first one of the slice's data. Generation 6 counts from the
+    // lowest bit, later ones from the highest.
     static constexpr Field<> kFirstBit{4, 2, 0};
     static constexpr Flag kIsLast{4, 3};
     static constexpr Flag kVorn6BeginsWithHeader{4, 6};

@@ -45,8 +45,8 @@ struct Vorn6AvcForwardMatrices : PipelineCommand<0x7142, 113> {
     static constexpr Field<> Entry(uint32_t index) { return HalfAt(1, index ^ 1); }
 };
 
-// Gives each address word of the wide form the value 1, which the address then replaces: these two
-// commands keep none of the low bits.
+// Gives each address word of the wide form the value 1, which the address then replaces: the two
+// commands that need this keep none of the low bits.
 template <class Buffers>
 constexpr void PresetWideAddresses(std::span<uint32_t> wide) {
     for (uint32_t address = 0; address < Buffers::kAddresses.count; ++address)
@@ -110,7 +110,7 @@ struct PackingAvcSlice : AvcSlice {
     static constexpr Flag kGentleRateControl{6, 29};
     static constexpr Flag kResetsRateCounter{6, 30};
     static constexpr Flag kControlsRate{6, 31};
-    // From generation 7 on.
+    // How the encoder rounds coefficients, from generation 7 on.
     static constexpr Field<> kRounding{9, 31, 24};
 
     constexpr PackingAvcSlice() {

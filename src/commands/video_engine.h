@@ -12,7 +12,7 @@
 
 namespace V6HDL {
 
-// The command has three words, and an idle one follows.
+// Flushes the video engine's caches. The command has three words, and an idle one follows.
 struct VideoFlush : Command<0x13000000, 3, 4> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Flush, 1, 1, 3};
     static constexpr Field<> kLength{0, 5, 0};
@@ -28,7 +28,7 @@ struct VideoFlush : Command<0x13000000, 3, 4> {
 struct JumpToVideoBatch : Command<0x18800000, 2> {
     static constexpr SAddressLayout kAddresses{EAddressUse::BatchStart, 1, 1, 2};
     static constexpr Flag kOwnAddressSpace{0, 8};
-    // The end of that batch returns to the one that jumped.
+    // Makes the jump a call: the end of the other batch returns to this one.
     static constexpr Flag kSecondLevel{0, 22};
 };
 
@@ -54,7 +54,8 @@ struct SOutputLink {
     uint32_t format = 0;
 };
 
-// Some generations have a command of four words; the fifth is idle there.
+// Chooses the codec, and whether the engine decodes or encodes. On some generations the command has
+// four words, and the fifth is idle.
 struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<EVideoCodec> kCodec{1, 1, 0};
@@ -63,8 +64,8 @@ struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Flag kWritesAfterDeblocking{1, 9};
     static constexpr Flag kStreamsOut{1, 10};
     static constexpr Flag kInverseTransformOnly{1, 16};
-    // Exists from generation 7 on. Set when the driver, and not the engine, has parsed the slice
-    // headers.
+    // Says that the driver, and not the engine, has parsed the slice headers. Exists from
+    // generation 7 on.
     static constexpr Flag kLongFormat{1, 17};
     static constexpr Flag kOutputLinkFormat{1, 24};
     static constexpr Field<> kOutputLinkMode{1, 28, 27};
@@ -104,7 +105,8 @@ struct VideoSurface : PipelineCommand<0x7001, 6> {
     }
 };
 
-// Before generation 7.5 the last word is idle.
+// Names the buffers that the engine reads and writes for a picture. Before generation 7.5 the last
+// word is idle.
 struct PipeBuffers : PipelineCommand<0x7002, 25> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 23, 6};
     static constexpr Field<> kLength{0, 15, 0};
@@ -115,7 +117,7 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
         kStreamOut,
         kIntraRowStore,
         kDeblockingRowStore,
-        kReferences, // of sixteen frame stores
+        kReferences, // references in sixteen frame stores
         kMacroblockStatus = kReferences + 16,
     };
 
@@ -137,7 +139,7 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
     }
 };
 
-// The memory from which the offsets of slices and macroblocks count.
+// Names the memory blocks from whose start the offsets of slices and macroblocks count.
 struct IndirectBases : PipelineCommand<0x7003, 11> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 5, 12, 0x1F};
     enum : uint32_t { kBitstream, kVectors, kCoefficients, kDeblockingData, kEncodedBitstream };
@@ -206,7 +208,7 @@ struct MatrixCommand : PipelineCommand<Number, 18> {
             this->words[2 + i / 4] |= uint32_t{values[i]} << 8 * (i % 4);
     }
 };
-// From generation 7 on.
+// The command for quantisation matrices of all codecs, from generation 7 on.
 using QuantMatrix = MatrixCommand<0x7007>;
 
 struct CopyBases : PipelineCommand<0x7600, 4> {

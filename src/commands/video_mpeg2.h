@@ -31,15 +31,16 @@ struct Mpeg2Picture : Mpeg2PictureFields<13> {
     static constexpr Flag kControlsMacroblockRate{5, 9};
     static constexpr Flag kIsRepeatedPass{5, 16};
 
-    // Limits that only an encoder heeds begin as wide as they can be.
+    // The command has limits for the size of a picture and its macroblocks, which only an encoder
+    // heeds. They begin as wide as they can be.
     constexpr Mpeg2Picture() {
         words[6] = 0x0FFF0FFF;
         words[10] = 0x8FFF0000;
     }
 };
 
-// Kind 0 is the matrix of intra blocks, 1 that of all others. From generation 7 on QuantMatrix has
-// the same kinds.
+// An MPEG-2 quantisation matrix on generation 6. Kind 0 is the matrix of intra blocks, 1 that of
+// all others; in QuantMatrix, which later generations have, too.
 using Vorn6Mpeg2Matrix = MatrixCommand<0x7301>;
 
 struct Mpeg2SliceData : PipelineCommand<0x7328, 5> {
@@ -103,7 +104,8 @@ struct Mpeg2SliceGroup : PipelineCommand<0x7343, 8> {
     }
 };
 
-// The encoder's kernels, or the application, fill in the macroblock.
+// Packs one macroblock into the stream. The encoder's kernels, or the application, fill in its
+// words.
 struct PackMpeg2Macroblock : PipelineCommand<0x7349, 9> {};
 
 static_assert(Mpeg2SliceGroup::kHeader == 0x73430006 && PackMpeg2Macroblock::kHeader == 0x73490007);

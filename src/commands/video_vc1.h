@@ -22,7 +22,8 @@ struct Vorn6Vc1Prediction : PipelineCommand<0x7201, 7> {
     static constexpr Flag kIsAdvanced{1, 3};
     static constexpr Flag kRoundingControl{1, 4};
     static constexpr Field<> kReferenceBoundaries{1, 11, 8};
-    // `field` is 0 for the top field and 1 for the bottom one.
+    // Where the scale of an intensity compensation lies. `field` is 0 for the top field and 1 for
+    // the bottom one.
     static constexpr Field<> Scale(ECompensation which, uint32_t field) {
         return {2 + which, 5 + 8 * field, 8 * field};
     }

@@ -51,7 +51,7 @@ struct Vc1Picture : PipelineCommand<0x7221, 6> {
     constexpr Vc1Picture() { Set(kRawBitplanes, ~0u); }
 };
 
-// For an engine that parses the picture's header by itself.
+// Describes a VC-1 picture to an engine that parses the picture's header by itself.
 struct Vc1ShortPicture : PipelineCommand<0x7220, 5> {
     static constexpr Field<> kWidthInMbsMinusOne{1, 7, 0};
     static constexpr Field<> kHeightInMbsMinusOne{1, 23, 16};
@@ -62,7 +62,8 @@ struct Vc1ShortPicture : PipelineCommand<0x7220, 5> {
     static constexpr Flag kIsAdvanced{2, 11};
     static constexpr Field<> kVectorPrecision{2, 19, 16};
     static constexpr Flag kRoundingControl{2, 23};
-    // Bit 0 of the field: variable transform sizes. Above it: the macroblock quantisation.
+    // Bit 0 of this field allows transforms of different sizes. The bits above it say how the
+    // quantiser may change between macroblocks.
     static constexpr Field<> kTransformTools{3, 2, 0};
     // Flags for extended vectors, fast chroma motion, loop filter, reference distance, pan and
     // scan.

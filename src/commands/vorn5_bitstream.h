@@ -23,7 +23,8 @@ struct SetBitstreamBase : PipelineCommand<Number, 3> {
     constexpr explicit SetBitstreamBase(uint32_t allocation) { this->words[1] = allocation << 12; }
 };
 
-// The adapters know forms of different lengths; kLength says which one this is.
+// The fields with which the commands for a slice begin. Adapters know these commands in different
+// lengths; kLength says which one this is.
 template <uint32_t Number, size_t WordCount>
 struct SliceFields : PipelineCommand<Number, WordCount> {
     static constexpr Field<> kLength{0, 15, 0};
@@ -61,7 +62,8 @@ struct AvcPicture : PipelineCommand<0x7400, 6> {
     }
 };
 
-// The header of the six lists of 4 x 4 and the two of 8 x 8, which follow.
+// The header of the command with the quantisation matrices. Six of 4 x 4 and two of 8 x 8 follow
+// it.
 struct AvcMatrices : Record<2> {
     constexpr AvcMatrices() {
         words[0] = 0x74010038;
@@ -80,7 +82,7 @@ struct AvcBuffers : PipelineCommand<0x7403, 74> {
     static constexpr Field<> kResiduals{4, 31, 22};
     static constexpr Field<> kDeblockingData{5, 31, 20};
     static constexpr Field<> Vectors(uint32_t field) { return {6 + field, 31, 20}; }
-    // Where the vectors begin in their allocation, counted in lines of 64 bytes.
+    // Where a field's motion vectors begin in their allocation, counted in lines of 64 bytes.
     static constexpr Field<> VectorLine(uint32_t field) { return {6 + field, 19, 0}; }
     static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(40 + field); }
 };
@@ -126,7 +128,7 @@ using SetVc1BitstreamBase = SetBitstreamBase<0x7500>;
 
 struct Vc1Picture : Vc1PictureFields<0x7501, 8> {
     static constexpr Field<> kWidthInMbs{1, 15, 0};
-    // A kernel, and not the engine, filters the picture; it needs these data.
+    // Has the engine write the data by which a kernel deblocks the picture afterwards.
     static constexpr Flag kWritesDeblockingData{2, 23};
     static constexpr Field<> kBitplanePitch{5, 6, 0};
     // The upper half of the first word of each object that the engine writes.

@@ -79,7 +79,7 @@ struct DecodeSurface : Record<6> {
     static constexpr Field<> kWidthMinusOne{2, 18, 6};
     static constexpr Field<> kHeightMinusOne{2, 31, 19};
     static constexpr Field<> kDepthMinusOne{3, 27, 21};
-    static constexpr Field<> kPlane{3, 2, 1}; // counts from 1
+    static constexpr Field<> kPlane{3, 2, 1}; // the plane of the picture, counted from 1
     static constexpr Flag kIsWritten{3, 0};
 
     constexpr DecodeSurface() {
@@ -146,7 +146,8 @@ struct Prefetch : Record<12> {
     }
 };
 
-// ---- Objects. Each starts one thread, with data from the indirect base.
+// ---- Objects. Each starts one thread, and names the thread's data by their offset from the
+// indirect base.
 
 template <size_t WordCount>
 struct MediaObject : PipelineCommand<0x7100, WordCount> {
@@ -273,14 +274,15 @@ struct SecondOutputObject : MediaObject<12> {
     static constexpr Field<> kX{4, 15, 0};
     static constexpr Field<> kY{4, 31, 16};
     static constexpr Flag kInterleavedChroma{5, 4};
-    // Both surfaces are named by their entries in the binding table.
+    // The surfaces that are read and written, each by its entry in the binding table.
     static constexpr Field<> kSource{6, 7, 0};
     static constexpr Field<> kDestination{6, 15, 8};
 };
 
 template <size_t WordCount>
 struct AvcMacroblockFields : OrderedObject<WordCount> {
-    // For kernels that keep the order of macroblocks themselves.
+    // For which neighbouring macroblocks this one waits. Kernels that keep the order of macroblocks
+    // themselves read it.
     static constexpr Word<> kDependencies{1};
     static constexpr Flag kHasDependencies{2, 21};
     static constexpr Flag kFieldPicture{4, 0};
@@ -302,13 +304,13 @@ struct AvcMacroblockFields : OrderedObject<WordCount> {
     static constexpr Field<> kLumaPattern{5, 31, 16};
     static constexpr Field<> kBluePattern{6, 3, 0};
     static constexpr Field<> kRedPattern{6, 7, 4};
-    // Of intra macroblocks:
+    // The fields of intra macroblocks:
     static constexpr Field<> kNeighbours{7, 4, 0};
     static constexpr Field<> kChromaPrediction{7, 7, 6};
     static constexpr Field<> LumaPrediction(uint32_t block) {
         return {8 + block / 2, 15 + 16 * (block % 2), 16 * (block % 2)};
     }
-    // Of inter macroblocks, in the same words:
+    // The fields of inter macroblocks, which lie in the same words:
     static constexpr Field<> kSubShapes{7, 7, 0};
     static constexpr Field<> kDirections{7, 15, 8};
     static constexpr Field<> kLumaWeightShift{7, 23, 16};
@@ -324,7 +326,7 @@ struct AvcMoCompObject : AvcMacroblockFields<10> {
     static constexpr Flag kCodedRed{6, 8};
 };
 
-// Component 0 is luma.
+// A macroblock whose coefficients are given. Component 0 is luma.
 struct AvcIdctObject : AvcMacroblockFields<12> {
     static constexpr Field<> Quantiser(uint32_t component) {
         return {6, 8 * component + 15, 8 * component + 8};

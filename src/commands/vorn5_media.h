@@ -6,7 +6,8 @@
 
 namespace V6HDL::Vorn5 {
 
-// The command has six words on generation 5 and eight on 5.75.
+// Says where the heaps of the media pipeline begin. The command has six words on generation 5 and
+// eight on 5.75.
 template <size_t WordCount>
 struct SetHeapBases : PipelineCommand<0x6101, WordCount> {
     constexpr explicit SetHeapBases(uint32_t allocation, bool doOthersCount = true) {
@@ -52,7 +53,8 @@ struct ReserveConstantUrb : PipelineCommand<0x6001, 2> {
 
 struct LoadConstants : Command<0x60020100, 2> {
     static constexpr Offset kOffset{1, 15, 6};
-    static constexpr Field<> kLastLine{1, 5, 0}; // counted in lines of 64 bytes
+    // The last line of the constants, counted in lines of 64 bytes.
+    static constexpr Field<> kLastLine{1, 5, 0};
 
     constexpr LoadConstants(uint32_t offset, uint32_t bytes) {
         Set(kOffset, offset);
@@ -84,7 +86,7 @@ struct FrontEndState : Record<3> {
 struct MediaDescriptor : Record<4> {
     static constexpr Offset kKernel{0, 31, 6};
     static constexpr Field<> kRegisterBlocks{0, 3, 1};
-    // Offset and length are in registers.
+    // Which part of the URB a thread gets as its constants. Offset and length count registers.
     static constexpr Field<> kConstantOffset{1, 25, 20};
     static constexpr Field<> kConstantLength{1, 31, 26};
     static constexpr Offset kSamplers{2, 31, 5};

@@ -10,7 +10,8 @@ struct SurfaceFields {
     static constexpr Flag kAllCubeFaces{0, 9};
     static constexpr Field<> kLastRow{2, 31, 19};
     static constexpr Field<> kLastColumn{2, 18, 6};
-    // For a texture the number of levels less one, for a render target the level.
+    // For a texture the number of its mip levels less one; for a render target, which mip level is
+    // drawn into.
     static constexpr Field<> kLevels{2, 5, 2};
     static constexpr Field<> kPitchLess1{3, 20, 3};
     static constexpr Flag kTiled{3, 1};
@@ -19,7 +20,7 @@ struct SurfaceFields {
     static constexpr Field<> kFirstSlice{4, 27, 17};
     static constexpr Field<> kSliceExtent{4, 16, 8};
     static constexpr Field<> kSampleCountCode{4, 6, 4};
-    // Levels begin at multiples of four rows, and not of two.
+    // Mip levels begin at multiples of four rows, and not of two.
     static constexpr Flag kAlignToFourRows{5, 24};
     static constexpr Field<> kMemoryControl{5, 17, 16};
 };
@@ -43,7 +44,7 @@ struct SamplerFields {
     static constexpr Field<> kLeastLod{1, 31, 22};
     static constexpr Field<> kGreatestLod{1, 21, 12};
     static constexpr Field<> kCubeControl{1, 9, 9};
-    // The modes for u, v and w.
+    // What is read beyond the edges of a texture, along each of the coordinates u, v and w.
     static constexpr Field<ESamplerAddressing> kAddressModes[] = {{1, 8, 6}, {1, 5, 3}, {1, 2, 0}};
 };
 

@@ -62,15 +62,16 @@ struct ConfigurePixelStage : KernelStage<0x7814, 9> {
     static constexpr Field<> kBarycentricSets{6, 15, 10};
     static constexpr Field<> kMultisampleMode{6, 2, 1};
     static constexpr Flag kPerPixel{6, 0};
-    // Addresses and first payload registers of the up to three kernels.
+    // The pixel stage can have up to three kernels, for different numbers of pixels. These are
+    // their addresses, and the first register of each that gets data.
     static constexpr Offset kKernels[] = {{1, 31, 6}, {7, 31, 6}, {8, 31, 6}};
     static constexpr Field<> kFirstRegisters[] = {{4, 22, 16}, {4, 14, 8}, {4, 6, 0}};
 
     constexpr ConfigurePixelStage() { Set(kLegacyFloats, true); }
 };
 
-// Two idle words follow the command. Those of the vertex, geometry and pixel stage have consecutive
-// numbers.
+// Hands constants to a shader stage. The commands of the vertex, geometry and pixel stage have
+// consecutive numbers. Two idle words follow each.
 struct PushConstants : Record<7> {
     static constexpr Flag Valid(uint32_t buffer) { return {0, 12 + buffer}; }
     static constexpr Offset Start(uint32_t buffer) { return {1 + buffer, 31, 5}; }
@@ -103,14 +104,15 @@ struct PointToViewports : PipelineCommand<0x780D, 4> {
 
 template <uint32_t Number>
 struct StagePointers : PipelineCommand<Number, 4> {
-    // The pointers of the vertex, geometry and pixel stage.
+    // The fields for the pointers of the vertex, geometry and pixel stage.
     static constexpr SPointerFields kStages[] = {
         {{1, 31, 5}, {0, 8}}, {{2, 31, 5}, {0, 9}}, {{3, 31, 5}, {0, 12}}};
 };
 using BindSamplers = StagePointers<0x7802>;
 using BindSurfaces = StagePointers<0x7801>;
 
-// Entry sizes count units of 128 bytes.
+// Divides the URB between the vertex and the geometry stage. The sizes of entries count units of
+// 128 bytes.
 struct PartitionUrb : PipelineCommand<0x7805, 3> {
     static constexpr Field<> kVertexSizeLess1{1, 31, 16};
     static constexpr Field<> kVertexEntries{1, 15, 0};
@@ -153,7 +155,7 @@ struct BindDepthBuffer : PipelineCommand<0x7905, 7> {
 using BindStencilBuffer = BindDepthCompanion<0x790E>;
 using BindHierarchicalDepth = BindDepthCompanion<0x790F>;
 
-// An idle word follows.
+// Sets the depth that a fast clear stands for. An idle word follows the command.
 struct SetDepthClearValue : PipelineCommand<0x7910, 2, 3> {
     static constexpr Flag kValid{0, 15};
     static constexpr Word<> kValue{1};

@@ -10,14 +10,14 @@ struct ConfigureComputeFrontEnd : PipelineCommand<0x7000, 8> {
     static constexpr Field<> kScratchSize{1, 3, 0};
     static constexpr Field<> kLastThread{2, 31, 16};
     static constexpr Field<> kUrbEntryCount{2, 15, 8};
-    // Both sizes are in registers.
+    // The sizes of a URB entry and of the memory for constants, both in registers.
     static constexpr Field<> kUrbEntrySize{4, 31, 16};
     static constexpr Field<> kConstantSpaceLess1{4, 15, 0};
 
     constexpr ConfigureComputeFrontEnd() { words[2] = 0x44; }
 };
 
-// Loads a range of the dynamic heap; offset and length are in bytes.
+// Loads constants or descriptors from a range of the dynamic heap. Offset and length are in bytes.
 template <uint32_t Number>
 struct LoadComputeState : PipelineCommand<Number, 4> {
     static constexpr Field<> kLength{2, 16, 0};
@@ -36,7 +36,7 @@ struct ComputeDescriptor : Record<8> {
     static constexpr Field<> kSamplerGroups{2, 4, 2};
     static constexpr Offset kBindingTable{3, 31, 5};
     static constexpr Field<> kPrefetchedSurfaces{3, 4, 0};
-    // The constants of each thread, in registers.
+    // How many registers of constants each thread gets.
     static constexpr Field<> kConstantLength{4, 31, 16};
     static constexpr Field<> kConstantOffset{4, 15, 0};
     static constexpr Field<> kBarrierRegister{5, 31, 24};
@@ -59,7 +59,7 @@ struct DispatchThreadGroups : PipelineCommand<0x7105, 11> {
     static constexpr Field<> LastThread(uint32_t axis) { return {2, 8 * axis + 5, 8 * axis}; }
     static constexpr Word<> FirstGroup(uint32_t axis) { return Word<>{3 + 2 * axis}; }
     static constexpr Word<> GroupCount(uint32_t axis) { return Word<>{4 + 2 * axis}; }
-    // The channels that run in the last thread along x, and in the last along y.
+    // Which channels run in a group's last thread along x, and in the last along y.
     static constexpr Word<> kRightMask{9};
     static constexpr Word<> kBottomMask{10};
 };

@@ -7,14 +7,14 @@ namespace V6HDL::Vorn7 {
 
 // The fields that generation 7 has beside those of SurfaceState.
 struct SurfaceFields {
-    // The format of a buffer that is read as plain words.
+    // The number of the format for a buffer that is read as plain words.
     static constexpr uint32_t kRawFormat = 0x1FF;
     static constexpr uint32_t kCached = 3; // a value of kMemoryControl
     static constexpr uint32_t kLodFractionBits = 8;
     static constexpr uint32_t kAuxiliaryPitchUnit = 128;
 
     static constexpr Flag kIsArray{0, 28};
-    // Levels begin at multiples of four rows and eight columns, and not of two rows and four
+    // Mip levels begin at multiples of four rows and eight columns, and not of two rows and four
     // columns.
     static constexpr Field<> kAlignToFourRows{0, 17, 16};
     static constexpr Flag kAlignToEightColumns{0, 15};
@@ -33,7 +33,8 @@ struct SurfaceFields {
     static constexpr Field<> kSampleCountCode{4, 5, 3};
     static constexpr Field<> kMemoryControl{5, 19, 16};
     static constexpr Field<> kFirstLevel{5, 7, 4};
-    // For a texture the number of levels less one, for a render target the level.
+    // For a texture the number of its mip levels less one; for a render target, which mip level is
+    // drawn into.
     static constexpr Field<> kLevels{5, 3, 0};
     static constexpr Offset kAuxiliaryAddress{6, 31, 12};
     static constexpr Field<> kAuxiliaryPitchLess1{6, 11, 3};
@@ -43,7 +44,8 @@ struct SurfaceFields {
     static constexpr Field<> kChromaRow{6, 13, 0};
     // The colour of pixels that were cleared fast: red, green, blue and alpha, each 0 or 1.
     static constexpr Flag ClearColor(uint32_t channel) { return {7, 31 - channel}; }
-    // What a reader gets for each channel. With 0 here it gets nothing.
+    // Which channel of the format, or which constant, a kernel reads as red, green, blue and alpha.
+    // With 0 here it reads nothing.
     static constexpr Field<> kChannelSelects{7, 27, 16};
     static constexpr uint32_t kEachChannelItself = 0x977;
     static constexpr Field<> kLeastLod{7, 11, 0};
@@ -68,7 +70,7 @@ struct SamplerFields {
     static constexpr Field<> kGreatestLod{1, 19, 8};
     static constexpr Field<> kCompareFunction{1, 3, 1};
     static constexpr Field<> kCubeControl{1, 0, 0};
-    // The modes for u, v and w.
+    // What is read beyond the edges of a texture, along each of the coordinates u, v and w.
     static constexpr Field<ESamplerAddressing> kAddressModes[] = {{3, 8, 6}, {3, 5, 3}, {3, 2, 0}};
 };
 

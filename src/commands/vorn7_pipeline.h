@@ -58,7 +58,7 @@ struct ConfigureStreamOutput : PipelineCommand<0x781E, 3> {
     static constexpr Flag kRenderingOff{1, 30};
     static constexpr Field<> kRasterizedStream{1, 28, 27};
     static constexpr Flag kStatistics{1, 25};
-    // One bit for each buffer that is written.
+    // Which of the output buffers are written, one bit for each.
     static constexpr Field<> kBuffers{1, 11, 8};
     // How much of a vertex each stream reads, in pairs of rows of 16 bytes.
     static constexpr Word<> kUrbReads{2};
@@ -80,8 +80,8 @@ struct StreamOutputDeclaration {
 };
 static_assert(sizeof(StreamOutputDeclaration) == 2);
 
-// The entries that follow are as many as the busiest stream needs. Each has one declaration for
-// every stream.
+// Says what the streams write into the output buffers. The command is followed by entries with one
+// declaration for every stream, as many as the busiest stream needs.
 struct DeclareStreamOutputs : PipelineCommand<0x7917, 3> {
     static constexpr uint32_t kMostEntries = 128;
     static constexpr uint32_t kEntryWords = 2;

@@ -25,8 +25,8 @@ struct ConfigureHullStage : PipelineCommand<0x781B, 7> {
     static constexpr Field<> kFirstRegister{5, 23, 19};
     static constexpr Field<> kUrbReadLength{5, 16, 11};
     static constexpr Field<> kUrbReadOffset{5, 9, 4};
-    // The first row of the part at the URB's end where the threads of a patch keep what they wait
-    // for.
+    // The first row of the part at the URB's end where the threads that work on a patch keep what
+    // they need to wait for each other.
     static constexpr Field<> kUrbTailRow{6, 11, 0};
 };
 
@@ -65,7 +65,8 @@ struct ConfigureGeometryStage : KernelStage<0x7811, 7> {
     static constexpr Field<> kUrbReadOffset{4, 9, 4};
     static constexpr Field<> kFirstRegister{4, 3, 0};
     static constexpr Field<> kLastThread{5, 31, 25};
-    // The control data before the vertices tells the stream of each, and not where strips are cut.
+    // The control data before the vertices says to which stream each vertex goes, and not where
+    // strips are cut.
     static constexpr Flag kControlsStreams{5, 24};
     static constexpr Field<> kControlDataSize{5, 23, 20};
     static constexpr Field<> kLastInstance{5, 19, 15};
@@ -123,7 +124,8 @@ struct ConfigurePixelStage : KernelStage<0x7820, 8> {
     static constexpr Flag kDispatch32{4, 2};
     static constexpr Flag kDispatch16{4, 1};
     static constexpr Flag kDispatch8{4, 0};
-    // Addresses and first payload registers of the up to three kernels.
+    // The pixel stage can have up to three kernels, for different numbers of pixels. These are
+    // their addresses, and the first register of each that gets data.
     static constexpr Offset kKernels[] = {{1, 31, 6}, {6, 31, 6}, {7, 31, 6}};
     static constexpr Field<> kFirstRegisters[] = {{5, 22, 16}, {5, 14, 8}, {5, 6, 0}};
 
@@ -183,9 +185,9 @@ struct BindSamplers : StageCommand<2> {
 
 // The URB entries of a stage; the pixel stage has none.
 struct ReserveUrb : StageCommand<2> {
-    // Counts blocks of 8 KiB.
+    // Where the stage's entries begin in the URB, in blocks of 8 KiB.
     static constexpr Field<> kStart{1, 29, 25};
-    // Counts rows of 64 bytes.
+    // The size of an entry less 1, in rows of 64 bytes.
     static constexpr Field<> kEntrySizeLess1{1, 24, 16};
     static constexpr Field<> kEntryCount{1, 15, 0};
 

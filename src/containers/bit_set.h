@@ -116,7 +116,7 @@ public:
         if (HasRoomFor(bit))
             words_[GetWordIndex(bit)] &= ~GetBitMask(bit);
     }
-    // Bits past the end are clear.
+    // Whether the bit is set. Bits past the end of the set are clear.
     bool IsSet(uint32_t bit) const { return bit < size_ && IsBitSet(words_, bit); }
 
     void Clear() { std::fill_n(words_, GetWordCount(size_), 0u); }
@@ -156,9 +156,9 @@ public:
 
     // The number of bits, set or not.
     uint32_t GetSize() const { return size_; }
-    // Bits of the last word past the end are clear.
+    // Answers the words that hold the bits. In the last word, the bits past the end are clear.
     const uint32_t* GetWords() const { return words_; }
-    // The word must be one that the set has.
+    // Clears the 32 bits of one word, which the set must have.
     void ClearWord(uint32_t word) { words_[word] = 0; }
 
     // The set bits.

@@ -48,8 +48,8 @@ public:
     uint8_t* GetData() const { return reinterpret_cast<uint8_t*>(this->GetBase()); }
 
 private:
-    // Not for users: Grow and SetSize move the limit alone, and pieces beyond the block would be
-    // handed out.
+    // Grow and SetSize are hidden from users of the buffer: they only move the limit, so that
+    // Allocate would hand out memory beyond the block.
     using Base::Grow;
     using Base::SetSize;
 

@@ -14,7 +14,7 @@ public:
     CDisjointSet(const CDisjointSet&) = delete;
     CDisjointSet& operator=(const CDisjointSet&) = delete;
 
-    // `new` answers null when memory runs out.
+    // Answers null when memory runs out.
     static void* operator new[](size_t size) noexcept { return Allocator::AllocateObject(size); }
     static void operator delete[](void* elements) noexcept { Allocator::FreeObject(elements); }
 

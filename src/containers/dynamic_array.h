@@ -51,8 +51,8 @@ public:
     }
     [[nodiscard]] bool Append(const T& element) { return SetElement(GetSize(), element); }
 
-    // The reference holds until the array grows. Past the end it designates a spare element, which
-    // the next such read clears again.
+    // The reference is valid until the array grows. For an index past the end it leads to a spare
+    // element, which the next read past the end clears again.
     T& GetElement(uint32_t index) { return Find(index); }
     const T& GetElement(uint32_t index) const { return Find(index); }
 
@@ -83,7 +83,7 @@ private:
     bool GrowAndSet(uint32_t index, const T& element);
     bool Reallocate(uint64_t capacity, uint32_t elementsKept);
 
-    // Frees the store alone: the caller sets the size.
+    // Frees the memory of the elements, but doesn't change the size: that is left to the caller.
     void FreeStore() {
         Allocator::FreeStorage(store_);
         store_ = nullptr;

@@ -39,7 +39,7 @@ public:
         list_[count_++] = value;
         needsSort_ = N == 1;
     }
-    // Adds nothing when the range runs past the highest number.
+    // Adds `count` numbers from `first` on. Adds nothing when they run past the highest number.
     void SetRange(uint32_t first, uint32_t count) {
         for (uint32_t value = first; value < first + count && value < size_; ++value)
             Set(value);

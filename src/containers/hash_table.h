@@ -95,7 +95,7 @@ public:
         CIterator(const CHashTable* table, CHashNode* node) : table_(table), node_(node) {}
 
         const CHashTable* table_ = nullptr;
-        // Null at the end position.
+        // The entry that the iterator designates; null at the end position.
         CHashNode* node_ = nullptr;
     };
 
@@ -116,8 +116,8 @@ public:
         return SetPosition(AddNode(key.key_, key.hash_, value), position);
     }
 
-    // Each answers the newest entry with this key. Without one it is false and leaves the second
-    // argument alone.
+    // Each of these functions answers the newest entry with this key. Without one it is false and
+    // leaves the second argument alone.
     bool Get(const CHashKey& key, Value& value) const {
         return SetValue(FindNode(key.key_, key.hash_), value);
     }

@@ -36,7 +36,7 @@ public:
     virtual void SetSize(uint32_t size) { size_ = size; }
     void Grow(uint32_t size) { size_ += size; }
 
-    // Null, with nothing taken, when the piece doesn't fit.
+    // Takes the next piece of the range. Answers null, with nothing taken, when it doesn't fit.
     void* Allocate(uint32_t size) {
         if (size > GetAvailableSize())
             return nullptr;
@@ -44,8 +44,8 @@ public:
         used_ += size;
         return reinterpret_cast<void*>(address);
     }
-    // The same for a piece that begins at a multiple of the alignment. The bytes skipped before it
-    // stay taken.
+    // Takes a piece that begins at a multiple of the alignment. The bytes skipped before it stay
+    // taken.
     uint64_t Allocate(uint32_t size, uint32_t alignment) {
         const uint64_t address = base_ + used_;
         const uint32_t padding = GetPadding(address, alignment);

@@ -31,7 +31,8 @@ public:
 
     CLRUSet(SLRUSetItem* items, uint32_t capacity) : items_(items), capacity_(capacity) {}
 
-    // A look-up is no use of the entry: it may still be the next to go.
+    // Looks a key up. That doesn't count as a use of the entry, which may still be the next one to
+    // be evicted.
     bool Get(const Key& key, Value& value) const {
         const SLRUSetItem* item = Find(key);
         if (item != end())
@@ -163,7 +164,7 @@ CLruHashTable<Key, Value, Allocator>::CLruHashTable(
 }
 
 // The hash is made in four lanes side by side, each of which takes every fourth word of the key.
-// When the last step has less than four words, they go to the last lanes.
+// Where the number of words is no multiple of four, the words left over go to the last lanes.
 template <class Key, class Value, class Allocator>
 uint32_t CLruHashTable<Key, Value, Allocator>::Hash(const Key& key) const {
     constexpr uint32_t kAddend = 0x83765503;

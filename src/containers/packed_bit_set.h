@@ -70,7 +70,7 @@ public:
     }
     bool operator==(const CScatteredBitSet<Allocator>& members) const;
 
-    // Keeps the memory for the next members.
+    // Removes all members, but keeps the memory for new ones.
     void Clear() { count_ = 0; }
     // Removes all members from this number on.
     void ClearFrom(uint32_t bit);

@@ -18,14 +18,15 @@ void SafeDeleteArray(T*& objects) {
     objects = nullptr;
 }
 
-// For a raw block of AllocateMemory.
+// Frees a block of memory that AllocateMemory has answered.
 template <class T>
 void SafeFree(T*& block) {
     FreeMemory(block);
     block = nullptr;
 }
 
-// Unlike the others this leaves the caller's pointer as it is.
+// Deletes an object. Unlike the other functions here, this one leaves the caller's pointer as it
+// is.
 template <class T>
 void DeleteObject(T* object) {
     delete object;

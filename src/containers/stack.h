@@ -5,8 +5,8 @@
 
 namespace Ktl {
 
-// The newest element is the list's first. An empty stack pops zero: test IsEmpty where zero is a
-// value.
+// A stack on top of the linked list, whose first element is the newest. An empty stack pops zero:
+// test IsEmpty where zero is a value.
 template <class T, class Allocator>
 class CStack : public CLinkedList<T, Allocator> {
 public:

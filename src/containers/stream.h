@@ -57,7 +57,7 @@ private:
     // The head of a block of memory; the records follow it.
     struct SChunk {
         SChunk* next;
-        // Set when the chunk is closed.
+        // How many bytes the chunk holds. This is set when the next chunk is begun.
         uint32_t size;
 
         uint8_t* GetData() { return reinterpret_cast<uint8_t*>(this + 1); }

@@ -51,7 +51,8 @@ private:
     static char* Allocate(uint64_t capacity) {
         return static_cast<char*>(Allocator::AllocateStorage(capacity + kSpareByte));
     }
-    // Frees the old text last: the new one may have been made from it.
+    // Puts a new text in place of the old one, which is freed last, because the new one may have
+    // been made from it.
     void Replace(char* text, uint64_t capacity, uint64_t length) {
         Allocator::FreeStorage(text_);
         text_ = text;

@@ -13,7 +13,8 @@ enum class ArithmeticStatus : int32_t {
     GcdOfZeros = -5,
     // The destination's capacity does not hold the result; it keeps its value.
     TooLarge = -11,
-    // Also what a division by zero and an even modulus of a Montgomery context answer.
+    // A number has no inverse. Divisions by zero and Montgomery contexts with an even modulus
+    // answer this, too.
     NoInverse = -118,
     UnknownCurve = -172,
 };
@@ -58,7 +59,7 @@ inline bool BigNumIsOne(const BigNum& number) {
 inline bool BigNumIsOdd(const BigNum& number) {
     return number.digits[0] & 1;
 }
-// Bits above the length are 0.
+// Whether a bit of the magnitude is set. Bits above the number's length are 0.
 inline bool BigNumIsBitSet(const BigNum& number, int bit) {
     return bit < 32 * number.length && IsBitSet(number.digits, bit);
 }

@@ -43,7 +43,7 @@ struct SEcKeySlot {
 
 // A curve with room for two keys and for calculations: one thread at a time uses it.
 struct EcCurve {
-    // No operation takes more scratch numbers.
+    // How many scratch numbers an operation on the curve takes at most.
     static constexpr int kScratchNumbers = 32;
 
     EcCurveId id = EcCurveId::Custom;
@@ -51,7 +51,7 @@ struct EcCurve {
     SEcCurveParameters parameters;
     MontgomeryContext field;
     MontgomeryContext order;
-    // In Montgomery form.
+    // The coefficients of the curve, in Montgomery form.
     EcNumber a;
     EcNumber b;
     bool isAMinusThree = false;
@@ -79,7 +79,7 @@ inline int EcCurveGetOrderBits(const EcCurve& curve) {
 // 0), or with b = 0 any (0, y) but (0, 0). EcPointToAffine answers (0, 0) for it, or (0, 1) with b
 // = 0.
 void EcPointFromAffine(const BigNum& x, const BigNum& y, EcPoint& point, const EcCurve& curve);
-// Either coordinate may be null.
+// Answers a point's coordinates. Either pointer may be null.
 void EcPointToAffine(BigNum* x, BigNum* y, const EcPoint& point, EcCurve& curve);
 
 EcPointState EcValidatePoint(const EcPoint& point, EcCurve& curve);

@@ -17,7 +17,8 @@ struct EcCurveOps {
     void (*setAffine)(const BigNum& x, const BigNum& y, EcPoint& point, const EcCurve& curve);
     void (*getJacobian)(
         BigNum& x, BigNum& y, BigNum& z, const EcPoint& point, const EcCurve& curve);
-    // Either coordinate may be null. Both are 0 for the point at infinity.
+    // Answers a point's coordinates, which are both 0 for the point at infinity. Either pointer may
+    // be null.
     void (*getAffine)(
         BigNum* x, BigNum* y, const EcPoint& point, const EcCurve& curve, EcScratch scratch);
     // The point at infinity is on every curve.

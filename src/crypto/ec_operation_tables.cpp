@@ -1,4 +1,5 @@
-// The two forms of coordinates, and the tables that come of them.
+// The two forms in which coordinates of points are kept, and for each form the tables of operations
+// on points.
 #include "crypto/ec_curve.h"
 #include "crypto/ec_point_operations.h"
 #include "crypto/special_prime_fields.h"

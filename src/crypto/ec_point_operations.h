@@ -165,8 +165,8 @@ void EcPointDouble(const EcPoint& p, EcPoint& result, const EcCurve& curve, EcSc
         }
     }
 
-    // A coordinate of the result is written only when that of p, which may be the same, is done
-    // with.
+    // A coordinate of the result is written only when that of p is no longer needed, because both
+    // may be the same point.
     field.Add(p.y, p.y, t);
     if (p.isAffine)
         BigNumCopy(t, result.z);
@@ -211,7 +211,8 @@ void EcPointAdd(
         return;
     }
 
-    // Here too the result may be p or q: a coordinate is written when theirs are done with.
+    // The result may be the same point as p or q, so each of its coordinates is written only when
+    // theirs is no longer needed.
     BigNum& s = *scratch.Take();
     BigNum& t = *scratch.Take();
     if (p.isAffine && q.isAffine) {
@@ -236,8 +237,9 @@ void EcPointAdd(
     result.isAffine = false;
 }
 
-// Goes through k and 3 * k together: where only the latter has a bit, p is added, where only k has
-// one, p is subtracted. That adds less often than k's own bits would.
+// Multiplies a point by k. It goes through the bits of k and 3 * k together: where only the latter
+// has a bit, p is added, where only k has one, p is subtracted. That adds less often than k's own
+// bits would.
 template <class Field>
 void EcPointScalarMul(
     const EcPoint& p, const BigNum& k, EcPoint& result, const EcCurve& curve, EcScratch scratch) {
@@ -268,8 +270,8 @@ void EcPointScalarMul(
     }
 }
 
-// Goes through the joint digits of both scalars, with the sum and the difference of the points at
-// hand.
+// Answers k1 * p + k2 * q. It goes through the joint digits of k1 and k2, and has p + q and p - q
+// ready from the start.
 template <class Field>
 void EcPointTwinScalarMul(const EcPoint& p, const BigNum& k1, const EcPoint& q, const BigNum& k2,
     EcPoint& result, const EcCurve& curve, EcScratch scratch) {
@@ -285,7 +287,8 @@ void EcPointTwinScalarMul(const EcPoint& p, const BigNum& k1, const EcPoint& q, 
     for (int b : {0, 2}) {
         EcPoint& sum = addends[2][b];
         EcPointAdd<Field>(addends[2][1], addends[1][b], sum, curve, scratch);
-        // Many additions follow, and they cost less with such points. p and q may cancel out.
+        // Many additions of this point follow, and they cost less when its z is 1. The sum has no
+        // such form if it is the point at infinity.
         if (!EcPointIsInfinity(sum))
             MakeAffine<Field>(sum, curve, scratch);
     }

@@ -20,7 +20,7 @@ struct RandomGenerator {
     using Output = std::array<uint32_t, 5>;
 
     int keyBits = 0;
-    // Each five words of output are a number below it.
+    // Every five words of output are a number below this one.
     Output modulus = {};
     Sha1State chainingValue = {};
     // Added to the key for each output; zero when there is no seed.

@@ -16,7 +16,7 @@ struct SJointDigits {
         int8_t second;
     };
 
-    // Lowest place first.
+    // The digits of both numbers, lowest place first.
     Pair pairs[32 * kMostWords + 1];
     int count = 0;
 

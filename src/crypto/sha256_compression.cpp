@@ -22,7 +22,8 @@ alignas(16) constexpr uint32_t kRoundConstants[64] = {0x428A2F98, 0x71374491, 0x
     0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
 
 void CompressBlock(const uint8_t* block, Sha256State& state) {
-    // A round looks back sixteen words at most.
+    // The words that the rounds mix in. Each is made of earlier ones, at most sixteen words back,
+    // so no more are kept.
     uint32_t schedule[16];
     for (int i = 0; i < 16; ++i)
         schedule[i] = LoadBigEndian(block + 4 * i);

@@ -9,7 +9,8 @@
 
 namespace crypto {
 
-// Each prime is 2^kBits less a few powers of two. kTerms lists these: a factor for each word.
+// Each prime is 2^kBits less a few powers of two. kTerms lists those powers: for each word of 32
+// bits, the factor with which its lowest bit counts.
 
 struct P521Prime { // 2^521 - 1
     static constexpr int kBits = 521;

@@ -17,7 +17,8 @@ namespace {
         return digit - 'a' + 10;
     if (digit >= 'A' && digit <= 'F')
         return digit - 'A' + 10;
-    // Not allowed in a constant expression, so any other character ends the build here.
+    // This call is not allowed at compile time, so a character that is no hexadecimal digit ends
+    // the build here.
     std::abort();
 }
 

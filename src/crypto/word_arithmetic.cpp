@@ -62,7 +62,7 @@ int AddWords(const uint32_t* a, int aCount, const uint32_t* b, int bCount, uint3
 
 int SubtractWords(
     const uint32_t* a, int aCount, const uint32_t* b, int bCount, uint32_t* difference) {
-    // What b has beyond a's words is zero, as a is not less.
+    // If b has more words than a, those are zero, because a is not less than b.
     const int common = std::min(aCount, bCount);
     uint32_t borrow = SubtractWords(a, b, difference, common);
     for (int i = common; i < aCount; ++i) {

@@ -37,7 +37,8 @@ private:
 };
 
 // Answers the memory with the vectors of a field: 64 bytes for each macroblock, on generation 6 in
-// rows of 8192. Each field has a half of its own, so that both may lie at one address.
+// rows of 8192. The fields of a frame have different halves of that memory, so that both may have
+// one address.
 inline SRegion GetAvcFieldVectors(const SVideoPicture& picture, uint32_t widthInMbs,
     uint32_t frameHeightInMbs, uint32_t address, bool isBottom) {
     const uint32_t row = picture.IsGeneration6() ? 8192 : 64 * widthInMbs;

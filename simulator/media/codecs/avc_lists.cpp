@@ -46,7 +46,8 @@ private:
         return order;
     }
 
-    // Makes a list of short-term references, and adds the long-term ones by their index.
+    // Makes a list that begins with these short-term references, and adds the long-term ones by
+    // their index.
     SList Begin(const std::vector<uint32_t>& shortTerm) const {
         const auto longTerm =
             Sort(true, [&](uint32_t frame) { return int64_t{frames_[frame].frameNum}; });
@@ -56,8 +57,8 @@ private:
     }
 
     SList BeginBidirectional(bool isSecond) const {
-        // The first in the list are the frames on its own side of the picture, the nearest one
-        // first.
+        // The first list begins with the frames that are shown before the picture, the second with
+        // those shown after it; the nearest frame comes first.
         std::vector<uint32_t> order = Sort(false, [&](uint32_t frame) {
             const int64_t distance = int64_t{OrderOf(frame)} - orderCount_;
             const bool isBefore = distance < 0 || (distance == 0 && header_.isField);

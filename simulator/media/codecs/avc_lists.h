@@ -10,10 +10,10 @@ namespace sim {
 struct SAvcStoredFrame {
     bool HasBoth() const { return isUsed[0] && isUsed[1]; }
 
-    uint32_t frameNum = 0; // the index of a long-term frame
+    uint32_t frameNum = 0; // the frame's number; for a long-term frame, its index
     bool isLongTerm = false;
     bool isNonExisting = false;
-    // The top and the bottom field, as far as they still are references.
+    // Whether the top and the bottom field still are references.
     std::array<bool, 2> isUsed{};
     std::array<int32_t, 2> orderCounts{};
 };
@@ -21,13 +21,13 @@ struct SAvcStoredFrame {
 struct SAvcListEntry {
     bool operator==(const SAvcListEntry&) const = default;
 
-    uint32_t frame; // the frame's place among the stored ones
+    uint32_t frame; // the frame's place among the stored frames
     bool isBottom = false;
 };
 
 // Builds lists of as many entries as the header counts, or of fewer where it names pictures that
-// aren't there. `orderCount` is the picture's own. For a second field the first one of the same
-// frame is among the stored frames.
+// aren't there. `orderCount` is that of the picture. When the picture is the second field of a
+// frame, the first field is among the stored frames.
 std::array<std::vector<SAvcListEntry>, 2> BuildAvcLists(const SAvcSliceHeader& header,
     const SAvcSequence& sequence, std::span<const SAvcStoredFrame> frames, int32_t orderCount);
 

@@ -13,7 +13,8 @@ namespace {
 
 constexpr uint32_t kFrameStores = CAvcDirectMode::kFrameStores;
 constexpr uint32_t kListSize = 32;
-// The standard's order of the coefficients in a block; matrices come in this order, too.
+// The standard's order of the coefficients in a block; quantisation matrices come in this order,
+// too.
 constexpr uint8_t kZigZag4x4[] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
 
 SRegion FieldVectors(
@@ -28,7 +29,7 @@ void ReadMatrices(const SVideoPicture& picture, SAvcPictureSet& set) {
             list < 6 ? std::span<const uint8_t>(kZigZag4x4) : std::span<const uint8_t>(kZigZag);
         for (size_t i = 0; i < order.size(); ++i) {
             const uint32_t at = byte + order[i];
-            // A value of 0 makes no sense: nobody can quantise by it.
+            // A quantiser of 0 makes no sense, so 1 takes its place.
             set.matrices.lists[list][i] = std::max(1u, command[2 + at / 4] >> at % 4 * 8 & 0xFF);
         }
         set.matrices.isPresent[list] = true;
@@ -77,7 +78,7 @@ void ReadPicture(const SVideoPicture& picture, SAvcCodedPicture& coded) {
     ReadMatrices(picture, set);
 }
 
-// The parameter sets as the stream has them, for an engine that parses slice headers.
+// The parameter sets as the stream has them. An engine that parses slice headers needs them.
 struct SOriginalSets {
     explicit SOriginalSets(const SVideoPicture& picture, const SAvcCodedPicture& coded)
         : sequence(coded.sequence), set(coded.set) {
@@ -134,7 +135,7 @@ private:
         if (slice.header.type == EAvcSlice::B && !slice.lists[1].empty())
             FindVectors(slice.lists[1][0]);
         while (!slice.data.empty() && !slice.data.back())
-            slice.data.pop_back(); // drops padding
+            slice.data.pop_back(); // drops the padding behind the slice
         // Damaged slices may have no macroblocks, or no pictures to refer to.
         const auto counts = std::span(slice.header.counts).first(slice.header.ListCount());
         if (!slice.data.empty() && !std::ranges::count(counts, 0u))
@@ -299,8 +300,8 @@ private:
         }
     }
 
-    // Whether another picture has left its vectors there. A damaged stream may refer to frames or
-    // fields that were never decoded, or had another size.
+    // Whether another picture has left its vectors at the address. A damaged stream may refer to
+    // frames or fields that were never decoded, or had another size.
     bool HasVectors(uint32_t address, bool isBottom) const {
         const auto whose = [&](bool parity) {
             return leftData_.Peek<SAvcCodedPicture>(

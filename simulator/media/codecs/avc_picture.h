@@ -29,14 +29,14 @@ struct SAvcReference {
 
 struct SAvcCodedSlice {
     struct SEntry {
-        uint32_t reference; // index among the picture's references
+        uint32_t reference; // the picture's place among the references
         bool isBottom;
     };
 
-    // The header lacks the frame number, order count, modifications and markings.
+    // The slice's header, without the frame number, order count, modifications and markings.
     SAvcSliceHeader header;
     std::array<std::vector<SEntry>, 2> lists;
-    std::vector<uint8_t> data; // without the bytes that hide start codes
+    std::vector<uint8_t> data; // the slice's macroblocks, without the bytes that hide start codes
     uint32_t firstBit = 0;
 };
 

@@ -51,7 +51,7 @@ SPicturePlanes CAvcReplay::Decode(const SAvcCodedPicture& coded) {
     for (SFrame& frame : frames_) {
         if (coded.isField && frame.isShown && frame.reference.address == coded.address &&
             !frame.reference.isNamed[coded.isBottom])
-            current = &frame; // the frame whose other field comes first
+            current = &frame; // the frame whose first field has been decoded already
     }
     for (const bool parity : {false, true}) {
         if (!coded.isField || parity == coded.isBottom)
@@ -105,8 +105,8 @@ CAvcReplay::SFrame& CAvcReplay::FindFrame(const SAvcReference& reference) {
     return *found;
 }
 
-// Whether this stream can hold the picture, too. A damaged one may change its size or kind without
-// a new beginning.
+// Whether the small stream that was begun can hold this picture, too. Pictures of a damaged video
+// may change in size or kind without a new beginning.
 bool CAvcReplay::CanReplay(const SAvcCodedPicture& coded) {
     const SAvcSequence& other = coded.sequence;
     if (!coded.isField && !std::exchange(knowsMbaff_, true))
@@ -119,7 +119,8 @@ bool CAvcReplay::CanReplay(const SAvcCodedPicture& coded) {
 }
 
 void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself) {
-    // Frames that refer to others are written first, while there is room for those.
+    // Frames that need others as references are written first, while the decoder has room for those
+    // others.
     for (const bool isCoded : {true, false}) {
         for (const SAvcReference& reference : coded.references) {
             SFrame& frame = *frameOf_[&reference];
@@ -131,8 +132,8 @@ void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& it
     KeepForLongTerm(coded, itself);
 }
 
-// Makes long-term references of frames that earlier pictures knew as short-term ones. Only another
-// picture can say so, hence the messenger.
+// Makes long-term references of frames that earlier pictures knew as short-term ones. Only the
+// header of a further picture can tell the decoder so; that picture is written here, too.
 void CAvcReplay::KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself) {
     for (const SAvcReference& reference : coded.references) {
         SFrame& frame = *frameOf_[&reference];
@@ -193,8 +194,8 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
 }
 
 void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) {
-    // Frames that no later picture needs leave their place to this one; a field's own frame can't
-    // do that yet.
+    // Marks references that no later picture needs, so that the decoder can forget them. `isOwn`
+    // chooses the frame to which this field belongs; otherwise it is the other references.
     const auto release = [&](bool isOwn) {
         for (const SAvcReference& reference : coded.references) {
             SFrame& used = *frameOf_[&reference];
@@ -206,7 +207,8 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
     AppendAvcUnit(stream_, WriteAvcPictureSet(coded.set).Bytes());
     for (const SAvcCodedSlice& slice : coded.slices) {
         SAvcSliceHeader header = slice.header;
-        header.pictureSet = coded.set.id; // not the original set's number
+        // The number of the set written here, not the original set's.
+        header.pictureSet = coded.set.id;
         Describe(header, frame, {coded.isField, coded.isBottom});
         for (uint32_t list = 0; list < header.ListCount(); ++list) {
             header.modifications[list] = OrderList(coded, slice.lists[list], frame.number);
@@ -223,8 +225,8 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
-    // The macroblock repeats its mean over sixteen by sixteen pixels, does the same for the colours
-    // if there are any, and has no coefficients.
+    // The bits of a grey macroblock. It repeats its mean over sixteen by sixteen pixels, does the
+    // same for the colours if there are any, and has no coefficients.
     constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1, kWithoutColours = kGreyMacroblock >> 1;
     constexpr uint32_t kNoDeblocking = 1;
     SAvcSliceHeader header;
@@ -278,7 +280,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     constexpr uint32_t kFrames = 16;
     std::vector<SAvcSliceHeader::SStep> steps;
     for (const SFrame* unneeded : unneeded_) {
-        // A field names what is forgotten by single fields.
+        // The header of a field names the two fields of a forgotten frame one by one.
         for (uint32_t field = 0; field < (shape.isField ? 2 : 1); ++field) {
             if (unneeded->isLongTerm)
                 steps.push_back({kForgetLongTerm,
@@ -315,7 +317,8 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture
             continue;
         }
         const int32_t next = numberOf(frame.number, entry.isBottom);
-        // To name the same picture once more, the distance is a whole round of numbers.
+        // A distance of 0 can't be written. To name the same picture twice in a row, the distance
+        // goes once through all numbers and back to it.
         const int32_t distance = next == last ? limit : last - next;
         steps.push_back({distance > 0 ? kBack : kForth, uint32_t(std::abs(distance) - 1)});
         last = next;
@@ -323,8 +326,8 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture
     return steps;
 }
 
-// Answers an order count so near to the picture's own that its lower bits say it all. Farther ones
-// weigh the same in predictions.
+// Answers an order count so near to that of the picture that its lower bits are enough to tell it.
+// For predictions, pictures that are farther away count no differently.
 uint32_t CAvcReplay::OrderCountOf(int32_t count) const {
     constexpr int64_t kOwn = 1 << 14, kFarthest = kOwn - 1;
     return kOwn + std::clamp(int64_t{count} - baseCount_, -kFarthest, kFarthest);

@@ -23,11 +23,12 @@ public:
 private:
     struct SFrame {
         SAvcReference reference;
-        bool isShown = false;  // the picture itself refers to it
-        uint32_t useCount = 0; // how many pictures that are still to be written refer to it
-        // How many of them know it as a short-term reference. Direct prediction asks for the kind.
+        bool isShown = false;  // whether the picture that is being decoded refers to the frame
+        uint32_t useCount = 0; // how many pictures that are still to be written refer to the frame
+        // How many of those pictures know the frame as a short-term reference. Direct prediction
+        // depends on whether it is one.
         uint32_t shortTermUseCount = 0;
-        bool isLongTerm = false; // whether it is one by now
+        bool isLongTerm = false; // whether the frame is a long-term reference by now
         bool isWritten = false;
         uint32_t number = 0;
         uint32_t longTermIndex = 0;
@@ -44,7 +45,8 @@ private:
     // Writes all references but the frame `itself`.
     void WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself);
     void KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself);
-    // Writes a frame, without its bottom or top field if that is still to come.
+    // Writes a frame. `lacksBottom` tells whether the bottom or the top field is still to come, if
+    // one is.
     void WriteFrame(SFrame& frame, std::optional<bool> lacksBottom = {});
     void WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame);
     void WriteGrey(const SFrame& frame, SShape shape);
@@ -59,14 +61,15 @@ private:
     const SVideoPicture& picture_;
     CSoftwareDecoder& decoder_;
     SPicturePlanes newest_;
-    std::vector<uint8_t> stream_; // what the next picture begins with
+    std::vector<uint8_t> stream_; // the stream for the decoder, up to the next picture
     SAvcSequence sequence_;
     SAvcPictureSet greySet_;
     bool knowsMbaff_ = false;
     int32_t baseCount_ = 0;
     std::deque<SFrame> frames_;
     std::map<const SAvcReference*, SFrame*> frameOf_;
-    // The frames that have become so since the last picture.
+    // The frames that no picture needs any more, and those that have become long-term references,
+    // since the last picture was written.
     std::vector<const SFrame*> unneeded_;
     std::vector<const SFrame*> becomeLongTerm_;
     uint32_t nextNumber_ = 0;

@@ -25,7 +25,8 @@ void CodeMatrix(Bits& bits, std::span<uint8_t> list, bool& isDefault) {
     }
 }
 
-// Reads or writes the matrices of 4:2:0. Colour in full resolution would have four more.
+// Reads or writes the quantisation matrices of video whose colours have half the resolution
+// (4:2:0). With colours in full resolution there would be four more.
 template <class Bits>
 void CodeMatrices(Bits& bits, SAvcMatrices& matrices, bool has8x8) {
     const uint32_t count = has8x8 ? 8 : 6;
@@ -37,7 +38,7 @@ void CodeMatrices(Bits& bits, SAvcMatrices& matrices, bool has8x8) {
     }
 }
 
-// Codes a size or count of which the header has one less, or four.
+// Reads or writes a size or count. The header has this number less 1, or less 4.
 template <class Bits>
 void CodeLess(Bits& bits, uint32_t& value, uint32_t by) {
     uint32_t less = value - by;
@@ -130,7 +131,7 @@ void CodePictureSet(Bits& bits, SAvcPictureSet& set) {
     bits.Signed(set.chromaQpOffsets[1]);
 }
 
-// Codes a list of steps, up to one of the kind `end`.
+// Reads or writes a list of steps (SStep), up to one of the kind `end`.
 template <class Bits>
 void CodeSteps(Bits& bits, std::vector<SAvcSliceHeader::SStep>& steps, uint32_t end,
     std::span<const uint8_t> valueCounts) {
@@ -160,7 +161,8 @@ void CodeModifications(Bits& bits, SAvcSliceHeader& header) {
     }
 }
 
-// Codes the weights of some components. The header says if there are none: then each is 1.
+// Reads or writes the weights of some colour components. The header says if it has none: then each
+// weight is 1.
 template <class Bits>
 void CodeWeights(Bits& bits, std::span<SAvcSliceHeader::SWeight> components, uint32_t denominator) {
     const SAvcSliceHeader::SWeight one{1 << denominator % 8, 0};

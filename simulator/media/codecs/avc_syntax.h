@@ -24,7 +24,7 @@ constexpr uint8_t AvcUnitByte(EAvcUnit unit, bool isReference) {
 struct SAvcMatrices {
     std::array<std::array<uint8_t, 64>, 8> lists;
     std::array<bool, 8> isPresent{};
-    std::array<bool, 8> isDefault{}; // the standard's list counts, whatever `lists` says
+    std::array<bool, 8> isDefault{}; // whether the standard's list counts, and not that in `lists`
 };
 
 struct SAvcSequence {
@@ -56,10 +56,12 @@ struct SAvcPictureSet {
     uint32_t sequence = 0;
     bool isCabac = false;
     bool hasBottomOrder = true;
-    uint32_t sliceGroups = 1; // nothing is read behind more than one
+    // How many groups the slices form; of more than 1, the rest of the header is not read.
+    uint32_t sliceGroups = 1;
     std::array<uint32_t, 2> defaultCounts{1, 1};
     bool isWeighted = false;
-    uint32_t bipredictiveWeights = 0; // 1 for explicit ones, 2 for implicit ones
+    // How B slices weigh references: 1 for explicit weights, 2 for implicit ones.
+    uint32_t bipredictiveWeights = 0;
     int32_t initialQp = 26;
     int32_t initialQs = 26;
     std::array<int32_t, 2> chromaQpOffsets{};
@@ -100,14 +102,15 @@ struct SAvcSliceHeader {
 
     EAvcUnit unit = EAvcUnit::Slice;
     bool isReference = true;
-    uint32_t firstMacroblock = 0; // or the first pair of them
+    // The number of the slice's first macroblock, or of its first pair of them.
+    uint32_t firstMacroblock = 0;
     EAvcSlice type = EAvcSlice::I;
     uint32_t pictureSet = 0;
     uint32_t frameNum = 0;
     bool isField = false;
     bool isBottom = false;
     uint32_t idrId = 0;
-    uint32_t orderCount = 0; // its lower bits only
+    uint32_t orderCount = 0; // the lower bits of the picture's order count
     int32_t bottomOrderDelta = 0;
     std::array<int32_t, 2> orderDeltas{};
     uint32_t redundantCount = 0;
@@ -116,14 +119,15 @@ struct SAvcSliceHeader {
     std::array<std::vector<SStep>, 2> modifications;
     std::array<uint32_t, 2> weightDenominators{}; // of luma and chroma, as powers of two
     std::array<SWeights, 2> weights;
-    bool isLongTerm = false; // counts for IDR pictures alone
+    // Whether the picture becomes a long-term reference; only for IDR pictures.
+    bool isLongTerm = false;
     std::vector<SStep> markings;
     uint32_t cabacInit = 0;
     int32_t qp = 26;
     int32_t qs = 26;
     bool isForSwitching = false;
     uint32_t deblockingMode = 0; // 1: no deblocking; 2: none across slices
-    int32_t alphaOffset = 0;     // counted in halves
+    int32_t alphaOffset = 0;     // for deblocking, in units of 2
     int32_t betaOffset = 0;
 };
 
@@ -136,7 +140,8 @@ uint32_t ReadAvcPictureSetId(std::span<const uint8_t> unit);
 SAvcSliceHeader ReadAvcSliceHeader(std::span<const uint8_t> unit, const SAvcSequence& sequence,
     const SAvcPictureSet& set, uint32_t& end);
 
-// These write whole units, except that a slice's macroblocks are left to the caller.
+// These functions write a whole unit of the stream each. Only a slice's macroblocks are left to the
+// caller.
 CBitWriter WriteAvcSequence(SAvcSequence sequence);
 CBitWriter WriteAvcPictureSet(SAvcPictureSet set);
 CBitWriter WriteAvcSliceHeader(

@@ -50,7 +50,8 @@ public:
         value = static_cast<Value>(code % 2 ? int32_t(code / 2 + 1) : -int32_t(code / 2));
     }
 
-    // Counts the bits before the first that is `stop`; there are `most` at most.
+    // Reads or writes a number as so many equal bits and one of the other value, `stop`. The
+    // greatest number is `most`, which has no bit `stop`.
     void Run(uint32_t& length, bool stop, uint32_t most) {
         for (length = 0; length < most && (Get(1) == 1) != stop; ++length) {
         }
@@ -59,7 +60,7 @@ public:
     size_t At() const { return at_; }
     void Skip(size_t count) { at_ += count; }
     size_t CountLeft() const { return at_ < 8 * bytes_.size() ? 8 * bytes_.size() - at_ : 0; }
-    // Whether anything is left but a closing 1 and zeros.
+    // Whether there is anything left to read but the 1 and the zeros that end a unit.
     bool HasMore() const {
         size_t end = bytes_.size();
         while (end && !bytes_[end - 1])

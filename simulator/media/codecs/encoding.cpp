@@ -127,8 +127,8 @@ private:
         }
     }
 
-    // Checks the picture whose vectors direct prediction follows. These name frame stores, so
-    // frames must still be in the same ones.
+    // Checks the picture whose vectors direct prediction follows. Its vectors name references by
+    // their frame stores, so those frames must still be in the same stores.
     void CheckColocated(uint32_t entry, const SEncodedPicture& encoded) const {
         const uint32_t store = Bits(entry, 4, 1);
         for (const bool isBottom : {false, true}) {

@@ -12,12 +12,12 @@ namespace sim {
 namespace {
 
 constexpr uint32_t kSide = 16;
-// With these values, coefficients come out of the quantiser as they go in.
+// With this matrix and the scale below, the decoder leaves coefficients as they are.
 constexpr uint8_t kNeutralMatrix = 8;
 constexpr uint32_t kNeutralScaleCode = 1;
 constexpr uint32_t kFinestIntraDc = 3;
 constexpr uint32_t kLongestVectors = 9;
-constexpr uint32_t kVectorBits = 13; // the length of the vectors with this f_code
+constexpr uint32_t kVectorBits = 13; // how many bits a vector has with the largest f_code
 
 struct SSize {
     uint32_t width;
@@ -97,7 +97,8 @@ private:
     }
     CMpeg2Writer Begin() { return std::exchange(sequence_, {}); }
 
-    // Sends any picture, in whose place the pixels of a reference are put.
+    // Sends the decoder a picture of any content. Then the pixels of a reference are put in its
+    // place.
     SPicturePlanes SendStandIn(EMpeg2Structure structure) {
         SMpeg2Macroblock grey;
         grey.isIntra = true;
@@ -114,7 +115,8 @@ private:
         return decoder_.Decode(writer.bits.Bytes());
     }
 
-    // The stores hold forward and backward references of top fields, then those of bottom fields.
+    // Loads the pixels of a reference. Its address stands among the picture's references: first the
+    // forward and the backward one for top fields, then both for bottom fields.
     void Load(const SPicturePlanes& planes, uint32_t direction, ERows rows) const {
         for (const bool isBottom : {false, true}) {
             const ERows field = isBottom ? ERows::Bottom : ERows::Top;
@@ -256,10 +258,11 @@ private:
     const SVideoPicture& picture_;
     const bool isParsed_;
     const CPictureSurface surface_;
-    SSize size_; // of the frame, in macroblocks
+    SSize size_; // the size of the frame, in macroblocks
     SMpeg2Picture header_;
     std::vector<bool> isHeld_; // for each macroblock, whether a slice holds it
-    CMpeg2Writer sequence_;    // goes into the stream with the first picture
+    // The headers of the sequence, which go into the stream before the first picture.
+    CMpeg2Writer sequence_;
     CSoftwareDecoder decoder_{ESoftwareCodec::Mpeg2};
 };
 

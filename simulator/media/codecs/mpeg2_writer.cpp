@@ -236,7 +236,8 @@ void CMpeg2Writer::WriteVector(
 void CMpeg2Writer::WriteComponent(int32_t difference, uint32_t fCode) {
     const uint32_t residualBits = fCode - 1;
     const int32_t limit = 16 << residualBits;
-    // A difference beyond the limit goes round to the other end.
+    // A vector is written as its difference from the one before. A difference beyond the limit goes
+    // round to the other end.
     if (difference < -limit)
         difference += 2 * limit;
     else if (difference >= limit)
@@ -259,7 +260,8 @@ void CMpeg2Writer::WriteBlock(const SMpeg2Macroblock& macroblock, uint32_t block
         const auto& coefficients = macroblock.blocks[block];
         const int32_t mean =
             coefficients.empty() || coefficients[0].place ? 0 : coefficients[0].level;
-        // Only means of damaged pictures lie further apart.
+        // The greatest difference between the means of two blocks that can be written. Only in
+        // damaged pictures do they lie further apart.
         constexpr int32_t kMostDifference = 2047;
         const int32_t difference = std::clamp(
             mean - std::exchange(means_[component], mean), -kMostDifference, kMostDifference);

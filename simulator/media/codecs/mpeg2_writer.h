@@ -33,18 +33,20 @@ struct SMpeg2Picture {
 struct SMpeg2Vector {
     bool operator==(const SMpeg2Vector&) const = default;
 
-    int32_t x = 0; // counts half samples
-    int32_t y = 0; // counts rows of the field where it reaches into one
+    int32_t x = 0; // the horizontal part, in half samples
+    // The vertical part, in half rows of the frame, or of the field that it leads into.
+    int32_t y = 0;
 };
 
 struct SMpeg2Macroblock {
     // The codes of motion types, which are the same numbers in frames and in fields.
     static constexpr uint32_t kFieldMotion = 1;
-    static constexpr uint32_t kWholeMotion = 2; // of a frame; in a field, of one of its halves
+    // One vector for the whole frame; in a field, one for each half.
+    static constexpr uint32_t kWholeMotion = 2;
     static constexpr uint32_t kDualPrime = 3;
 
     struct SCoefficient {
-        uint32_t place; // its number in the order of the scan
+        uint32_t place; // the coefficient's number in the order of the scan
         int32_t level;
     };
 
@@ -53,7 +55,8 @@ struct SMpeg2Macroblock {
     bool isBackward = false;
     uint32_t motionType = kWholeMotion;
     bool hasFieldTransform = false;
-    std::optional<uint32_t> quantiserScaleCode; // only if it changes here
+    // The new quantiser scale, if it changes with this macroblock.
+    std::optional<uint32_t> quantiserScaleCode;
     // The first and the second vector, each forward and backward.
     SMpeg2Vector vectors[2][2];
     bool takesBottomField[2][2] = {};

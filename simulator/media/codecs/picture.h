@@ -23,7 +23,8 @@ struct SVideoPicture {
     std::vector<const SVideoCommand*> FindAll(std::string_view name) const;
 
     CPipeBuffers Buffers() const { return CPipeBuffers(Need("PipeBuffers")); }
-    // The address of the picture before or behind deblocking, whichever is written; 0 for none.
+    // The address to which the picture's pixels are written, be it before or after deblocking; 0 if
+    // there is none.
     uint32_t Target() const;
     uint32_t Reference(uint32_t store) const { return Buffers().Reference(store); }
     CPictureSurface Surface() const { return {Need("VideoSurface"), IsGeneration6()}; }
@@ -33,8 +34,9 @@ struct SVideoPicture {
     std::vector<SVideoCommand> commands;
 };
 
-// These make the picture's pixels in its target. They throw eu::CRefusal for commands with which no
-// engine could do anything. Damaged slices are no such thing: they come from files.
+// Each of these functions decodes a picture of one codec into its target. They throw eu::CRefusal
+// for commands with which no engine could do anything. Damaged slices are no such thing: they come
+// from files.
 void DecodeMpeg2Picture(const SVideoPicture& picture, CLeftData& leftData);
 void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData);
 void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData);

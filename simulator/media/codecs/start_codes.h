@@ -8,7 +8,7 @@ namespace sim {
 
 constexpr uint32_t kStartCodeBytes = 4;
 
-// Writes a start code from the next whole byte on.
+// Fills the last byte up, and writes a start code behind it.
 void PutStartCode(CBitWriter& bits, uint8_t code);
 
 // H.264 and VC-1 put an extra byte into what would look like a start code. Escape inserts such

@@ -11,7 +11,8 @@ namespace {
 
 using namespace vc1;
 
-// The changes of a reference's intensity, in the order of the flags that say whether each is made.
+// The references whose intensity can be changed, in the order of the flags that say whether it is.
+// ForwardBefore is an earlier change of the forward reference.
 enum class EChange { Backward, Forward, ForwardBefore };
 
 constexpr uint32_t kVectorLine = 64;
@@ -115,7 +116,7 @@ private:
         }
         const SPicturePlanes decoded =
             decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
-                // The frame's other field is a reference, too.
+                // The other field of the frame to which this field belongs is a reference, too.
                 const ERows other = own == ERows::Top ? ERows::Bottom : ERows::Top;
                 if (header.isSecondField && !header.IsIntra())
                     LoadRows(planes, false, other, other);
@@ -125,8 +126,8 @@ private:
         surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
     }
 
-    // Sends a frame in whose place the reference's pixels are put. `next` is what the decoder gets
-    // then.
+    // Sends a frame in whose place the reference's pixels are put. `next` is the picture that the
+    // decoder gets after this frame.
     SPicturePlanes SendForwardReference(CSoftwareDecoder& decoder, const SSequence& sequence,
         const SPicture& header, const SPicture& next) const {
         const ECoding coding =
@@ -163,7 +164,7 @@ private:
     }
 
     // Loads some rows of a reference. Their address and intensity are those that the commands tell
-    // for `toldField`, which may be the other field.
+    // for `toldField`, which may be another field than the one that is loaded.
     void LoadRows(
         const SPicturePlanes& planes, bool isBackward, ERows rows, ERows toldField) const {
         const bool isBottom = toldField == ERows::Bottom;

@@ -6,7 +6,7 @@
 namespace sim {
 
 bool IsEvent(HANDLE handle);
-// Does nothing once the event is closed.
+// Signals an event. Does nothing if the event is closed already.
 void SignalEvent(HANDLE handle);
 
 } // namespace sim

@@ -15,10 +15,12 @@ namespace {
 
 struct SWait : CHandleObject {
     std::mutex mutex;
-    WAITORTIMERCALLBACK callback = nullptr; // null once it has run or is unregistered
+    // The function to call; null once it was called or is unregistered.
+    WAITORTIMERCALLBACK callback = nullptr;
     void* context = nullptr;
 
-    // On a thread of its own, but over when this returns: a test needs no patience.
+    // Makes the callback on a thread of its own, and waits until it is over, so that a test need
+    // not wait for it.
     bool Fire() {
         std::lock_guard lock(mutex);
         const WAITORTIMERCALLBACK call = std::exchange(callback, nullptr);
@@ -33,7 +35,8 @@ struct SEvent : CKernelObject {
     bool isSignalled = false;
     std::weak_ptr<SWait> wait;
 
-    // With the mutex held.
+    // Makes the callback that waits for the event, if the event is signalled. The caller holds the
+    // mutex.
     void Deliver() {
         if (const auto waiter = wait.lock(); isSignalled && waiter && waiter->Fire())
             isSignalled = false;

@@ -33,7 +33,8 @@ struct SView {
     uint64_t size;
 };
 
-// Views stay when the machine is reset: the driver may still read through the pointers it holds.
+// The mapped views of files. They stay when the machine is reset, because the driver may still read
+// through its pointers.
 struct SViews {
     std::mutex mutex;
     std::map<const void*, SView> views;
@@ -44,7 +45,7 @@ SViews& Views() {
     return views;
 }
 
-// What a driver gets that doesn't notice that its file could not be opened.
+// Makes the mapping for a driver that hasn't noticed that its file could not be opened.
 DWORD CreateMappingWithoutFile(uint64_t size, std::shared_ptr<CFileMapping>& mapping) {
     if (size == 0)
         return ERROR_INVALID_PARAMETER;

@@ -7,7 +7,8 @@ namespace sim {
 
 namespace {
 
-// As UTF-8. A lone surrogate gets three bytes of its own, so that different names stay different.
+// Converts a file name to UTF-8 for the host. A lone surrogate gets three bytes of its own, so that
+// different names stay different.
 std::string HostName(std::u16string_view name) {
     std::string host;
     for (size_t i = 0; i < name.size(); ++i) {

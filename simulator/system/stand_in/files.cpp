@@ -15,7 +15,8 @@ using sim::COpenFile;
 
 namespace {
 
-// Keeps the error as the thread's last one; answers whether there was none.
+// Ends a function with an error code: sets it as the thread's last error, and answers whether it
+// means success.
 BOOL Succeed(DWORD error) {
     if (error != ERROR_SUCCESS)
         SetLastError(error);
@@ -114,7 +115,7 @@ DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD metho
         SetLastError(ERROR_INVALID_PARAMETER);
         return INVALID_SET_FILE_POINTER;
     }
-    // With a high half the low one is unsigned.
+    // The distance is signed. If it comes in two halves, only the high one has a sign.
     const int64_t offset =
         distanceHigh ? int64_t{*distanceHigh} * (int64_t{1} << 32) + static_cast<DWORD>(distance)
                      : distance;

@@ -11,7 +11,7 @@ namespace {
 void* Allocate(SIZE_T size, bool zeroFill) {
     if (sim::MustAllocationFail())
         return nullptr;
-    // The platform gives each request a block of its own, a request for nothing too.
+    // Windows gives a block of memory even for a request of 0 bytes.
     const SIZE_T bytes = size ? size : 1;
     return zeroFill ? std::calloc(1, bytes) : std::malloc(bytes);
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-// What the word of a closed lock holds.
+// The value of a lock's one word while somebody holds the lock.
 void* const kClosed = reinterpret_cast<void*>(1);
 
 } // namespace

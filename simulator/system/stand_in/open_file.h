@@ -54,7 +54,7 @@ private:
 // outlives the file's handle.
 class CMappedFile {
 public:
-    // Both answer null when the host has no descriptor left.
+    // Create and CreateWithoutFile answer null when the host can't open any more files.
     static std::shared_ptr<CMappedFile> Create(const COpenFile& file);
     static std::shared_ptr<CMappedFile> CreateWithoutFile(uint64_t size);
     ~CMappedFile();
@@ -64,7 +64,7 @@ public:
 private:
     CMappedFile(int descriptor, const SFileIdentity& identity)
         : descriptor_(descriptor), identity_(identity) {}
-    // Takes the descriptor.
+    // Takes the descriptor over, and closes it in the end.
     static std::shared_ptr<CMappedFile> Add(int descriptor, const SFileIdentity& identity);
 
     int descriptor_;

@@ -30,7 +30,7 @@ struct SValue {
     std::vector<BYTE> data;
 };
 
-using KeyPath = std::string; // from the root, every name behind a backslash
+using KeyPath = std::string; // the path of a key from the root, with a backslash before every name
 using Values = std::map<std::string, SValue, SNameOrder>;
 
 struct SRegistry {
@@ -51,7 +51,7 @@ struct SOpenKey : CHandleObject {
     const REGSAM access;
 };
 
-// Null when the handle is no key.
+// Answers the open key behind a handle, or null when the handle is no key.
 std::shared_ptr<SOpenKey> FindKey(HKEY key) {
     constexpr REGSAM kAllAccess = KEY_READ | KEY_WRITE;
     if (key == HKEY_CURRENT_USER)
@@ -71,7 +71,7 @@ bool IsRoot(const KeyPath& path) {
     return path.rfind('\\') == 0;
 }
 
-// No key can have one.
+// Whether the path has a name that is longer than that of any key can be.
 bool HasLongName(std::string_view path) {
     constexpr size_t kLongestName = 255;
     while (!path.empty()) {
@@ -98,7 +98,7 @@ size_t MissingTerminators(const SValue& value) {
     return wanted - present;
 }
 
-// The flag by which RegGetValueA accepts a type.
+// Answers the flag with which a caller of RegGetValueA accepts values of this type.
 DWORD AcceptingFlag(DWORD type) {
     switch (type) {
     case REG_SZ:
@@ -128,7 +128,8 @@ LSTATUS CopyValue(const SValue& value, size_t terminators, DWORD* type, void* da
     if (!data)
         return ERROR_SUCCESS;
     if (needed > capacity) {
-        // What the buffer then has is undefined; this misleads best.
+        // When a value is too long, the buffer's content is undefined. The beginning of the value
+        // is what most easily misleads a driver that relies on it.
         std::copy_n(value.data.begin(), std::min<size_t>(capacity, value.data.size()),
             static_cast<BYTE*>(data));
         return ERROR_MORE_DATA;
@@ -139,7 +140,7 @@ LSTATUS CopyValue(const SValue& value, size_t terminators, DWORD* type, void* da
     return ERROR_SUCCESS;
 }
 
-// Calls read with the value while the registry stands still.
+// Finds a value and calls `read` with it, while nobody else can change the registry.
 template <class Read>
 LSTATUS ReadValue(const SOpenKey& key, const char* name, Read read) {
     if (!(key.access & KEY_QUERY_VALUE))

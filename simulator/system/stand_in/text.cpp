@@ -11,7 +11,8 @@ namespace sim {
 
 namespace {
 
-// Windows-1252 is Latin-1 but for these; the five bytes without a character keep their number.
+// The characters of the 32 bytes in which code page 1252 differs from Latin-1. The five bytes that
+// have no character keep their number.
 constexpr unsigned char kFirstSpecial = 0x80;
 constexpr char16_t kSpecials[32] = {0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
     0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F, 0x90, 0x2018, 0x2019, 0x201C,
@@ -47,7 +48,7 @@ int MultiByteToWideChar(
     }
     if (capacity == 0)
         return static_cast<int>(needed);
-    // What fits is written even when it isn't all.
+    // When the converted text is too long for the buffer, as much as fits is written.
     const size_t written = std::min(needed, static_cast<size_t>(capacity));
     std::transform(text, text + written, wideText, sim::Widen);
     if (written < needed) {

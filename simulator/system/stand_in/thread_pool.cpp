@@ -14,13 +14,13 @@ struct TP_WORK {
     TP_POOL& pool;
     PTP_WORK_CALLBACK callback;
     void* context;
-    // The pool's mutex guards the rest.
-    size_t unfinished = 0; // calls that wait or run
+    // The pool's mutex guards the members from here on.
+    size_t unfinished = 0; // calls of this item that wait or run
     bool isClosed = false;
 };
 
-// Lives until its owner, each work item and each thread have left. Nobody waits for that: an item
-// that is closed goes after its last call.
+// A pool of threads. It lives until its owner, all work items and all threads have left it. Nobody
+// waits for that: a work item that is closed leaves after its last call.
 struct TP_POOL {
     std::mutex mutex;
     std::condition_variable changed;
@@ -36,7 +36,7 @@ struct TP_POOL {
 
     using Lock = std::unique_lock<std::mutex>;
 
-    // With the mutex held.
+    // Starts one more thread. The caller holds the mutex.
     bool AddThread() {
         try {
             std::thread([this] { Serve(); }).detach();
@@ -48,7 +48,8 @@ struct TP_POOL {
         return true;
     }
 
-    // The pool may be gone afterwards.
+    // One user leaves the pool. The last one destroys it, so the caller must not touch it
+    // afterwards.
     void Leave(Lock lock) {
         const bool isLast = --users == 0;
         changed.notify_all();

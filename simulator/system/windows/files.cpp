@@ -31,7 +31,8 @@ Result WithHostPath(std::u16string_view path, Result failure, Call call) {
 } // namespace
 
 // A path is longer here by the place of the machine's disk, and the system takes none of more than
-// 260 characters. So long names have short ones here, but for those that are too long anywhere.
+// 260 characters. So long names are replaced by short ones here, except names that are too long for
+// any path.
 std::filesystem::path sim::FindEntry(
     const std::filesystem::path& folder, std::u16string_view name) {
     constexpr size_t kLongName = 64, kLongestName = 255;

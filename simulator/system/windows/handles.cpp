@@ -48,8 +48,9 @@ size_t CountOpenHandles() {
     return handles.held.size() + CountWaits() + Handles().Count();
 }
 
-// The driver may still close them later: then their numbers must not have gone to others. The
-// system gives out first what became free last.
+// Closes all handles that the driver holds. The driver may close them once more later, when their
+// numbers must not belong to new handles. The system first gives out the number that became free
+// last.
 void CloseHandles() {
     Handles().CloseAll();
     EndWaits();

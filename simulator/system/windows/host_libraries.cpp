@@ -19,7 +19,8 @@ void* FindExport(HMODULE library, const char* name) {
 
 // Lets a library's calls of the system lead here, where there is a function of that name.
 void ReplaceImports(HMODULE library) {
-    // Where an image keeps what is read here.
+    // Where a loaded library keeps the offset of its header, and where in the header its list of
+    // imports is.
     constexpr size_t kHeaderOffset = 0x3C, kImportDirectory = 0x90;
     struct SImportedLibrary {
         DWORD names, timeStamp, forwarder, library, addresses;

@@ -8,7 +8,7 @@ namespace sim {
 // Remembers a handle until the driver closes it. Answers it.
 HANDLE KeepHandle(HANDLE handle);
 
-// Whether the driver holds it, which it does no more.
+// Forgets a handle that the driver closes. Answers whether the driver held it.
 bool ForgetHandle(HANDLE handle);
 
 } // namespace sim

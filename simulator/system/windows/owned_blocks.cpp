@@ -43,8 +43,9 @@ public:
     explicit CBlockSearch(const std::unordered_map<uintptr_t, size_t>& owned) {
         size_t count = owned.size();
         ForEachHeapBlock([&](const SBlock&) { ++count; });
-        count += count / 8; // for other threads
-        // Neither from a heap that is being walked, nor anywhere that is searched.
+        count += count / 8; // room for what other threads allocate meanwhile
+        // The memory for the search comes straight from the system: it must not lie in a heap that
+        // is being walked, nor anywhere that is searched for pointers.
         memory_ = static_cast<SBlock*>(VirtualAlloc(
             nullptr, count * (sizeof(SBlock) + sizeof(SBlock*)), MEM_COMMIT, PAGE_READWRITE));
         toSearch_ = reinterpret_cast<SBlock**>(memory_ + count);
@@ -63,7 +64,7 @@ public:
     }
     ~CBlockSearch() { VirtualFree(memory_, 0, MEM_RELEASE); }
 
-    // Calls with the address of each block of the driver that nothing leads to.
+    // Calls `use` with the address of each of the driver's blocks to which no pointer leads.
     template <class Use>
     void ForEachLost(Use use) {
         SearchVariables();
@@ -81,7 +82,8 @@ public:
 private:
     static bool IsBefore(const SBlock& a, const SBlock& b) { return a.begin < b.begin; }
 
-    // The C runtime may have a heap of its own.
+    // Calls `use` with each block of every heap of the process. There may be several: the C runtime
+    // can have one of its own.
     template <class Use>
     static void ForEachHeapBlock(Use use) {
         HANDLE heaps[64];
@@ -104,7 +106,7 @@ private:
         return end;
     }
 
-    // Those of all images that are loaded.
+    // Searches the variables of the program and of all loaded libraries for pointers.
     void SearchVariables() {
         MEMORY_BASIC_INFORMATION region;
         for (uintptr_t at = 0; VirtualQuery(reinterpret_cast<void*>(at), &region, sizeof region);
@@ -149,11 +151,12 @@ size_t CountLostBlocks() {
     static size_t countBefore = 0;
     SOwnedBlocks& blocks = OwnedBlocks();
     std::lock_guard lock(blocks.mutex);
-    // What a process leaves that has ended is the system's affair.
+    // Blocks that a process leaves when it ends are not lost: the system frees them.
     if (std::exchange(blocks.process, ProcessNumber()) != ProcessNumber())
         blocks.sizes.clear();
     size_t lost = 0;
-    // A search takes some milliseconds, and most tests leave nothing.
+    // A search takes some milliseconds, so it is only made if there are more blocks than before.
+    // Most tests leave none.
     if (blocks.sizes.size() > countBefore)
         CBlockSearch(blocks.sizes).ForEachLost([&](uintptr_t block) {
             lost += blocks.sizes.erase(~block);

@@ -5,7 +5,8 @@
 
 namespace sim {
 
-// Memory, or with a size of 0 an object of the system that goes by its address.
+// Remembers a block of memory that the driver has allocated. With a size of 0 it is an object of
+// the system that is known by its address.
 void RememberBlock(const void* block, size_t size);
 template <class Block>
 Block* KeepBlock(Block* block, size_t size) {

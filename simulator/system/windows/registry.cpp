@@ -31,8 +31,8 @@ bool HoldsValue(HKEY key, const std::string& name, DWORD type, std::span<const B
            heldType == type && size == data.size() && std::ranges::equal(held, data);
 }
 
-// This process sees two empty keys in place of the roots. They go with it, or with the system's
-// next start.
+// Two empty keys that this process sees in place of the registry's roots. They are deleted when the
+// process ends, or at the latest when the system starts again.
 class COwnRoots {
 public:
     COwnRoots() {
@@ -68,7 +68,7 @@ void CreateRegistryKey(HKEY root, std::string_view key) {
 void SetRegistryValue(HKEY root, std::string_view key, std::string_view name, DWORD type,
     std::span<const BYTE> data) {
     const HKEY opened = CreateKey(root, std::string(key));
-    // The system doesn't tell of a value that is set to what it was.
+    // Who watches a key doesn't hear of a value that is set to what it was before.
     if (const std::string value(name); !HoldsValue(opened, value, type, data)) {
         const CWatchedChange change(opened);
         RegSetValueExA(opened, value.c_str(), 0, type, data.data(), data.size());

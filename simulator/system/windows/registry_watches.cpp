@@ -39,7 +39,7 @@ struct SWatches {
     std::vector<SWatch> watches;
     std::vector<std::unique_ptr<SWait>> waits;
 
-    // With the mutex held.
+    // Whether a callback still waits for the event. The caller holds the mutex.
     bool IsAwaited(HANDLE event) const {
         return std::ranges::any_of(
             waits, [&](const auto& wait) { return wait->event == event && !wait->isOver; });
@@ -51,7 +51,7 @@ SWatches& Watches() {
     return watches;
 }
 
-// The same for all handles of a key.
+// Answers the full name of a registry key, which is the same for all handles of that key.
 std::u16string FullName(HKEY key) {
     struct {
         ULONG size;

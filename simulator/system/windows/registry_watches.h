@@ -21,7 +21,7 @@ private:
     std::vector<HANDLE> events_;
 };
 
-// The driver's waits for events of any kind.
+// Answers how many callbacks of the driver still wait for an event.
 size_t CountWaits();
 void EndWaits();
 

@@ -17,7 +17,8 @@ struct SCallback {
     DWORD process;
 };
 
-// By work item. They stay: an item that is closed may still have a call to come.
+// The driver's callback for each work item. They are never removed, because a closed item may still
+// have a call to come.
 struct SCallbacks {
     std::mutex mutex;
     std::unordered_map<TP_WORK*, SCallback> ofItems;
@@ -28,7 +29,8 @@ SCallbacks& Callbacks() {
     return callbacks;
 }
 
-// On a thread of the system, which is there no more once its process has ended.
+// The system calls this on one of its threads. Once the process has ended there are no such threads
+// any more, so the driver isn't called.
 void CallBack(TP_CALLBACK_INSTANCE* instance, void* context, TP_WORK* work) {
     SCallbacks& callbacks = Callbacks();
     std::unique_lock lock(callbacks.mutex);

@@ -10,7 +10,8 @@ namespace {
 
 constexpr uint32_t kCompensationCode = 3;
 constexpr uint32_t kBiFraction = 22;
-constexpr uint32_t kSmallQuantiser = 8; // up to this one there are half steps
+// Up to this quantiser, the header says whether half a step is added.
+constexpr uint32_t kSmallQuantiser = 8;
 constexpr uint32_t kImplicit = 0;
 constexpr uint32_t kExplicit = 1;
 
@@ -174,7 +175,8 @@ private:
         if (sequence_.hasRangeReduction)
             coder_.Fixed(picture_.isRangeReduced, 1);
         if (picture_.frameType == EType::Bi)
-            picture_.fraction = kBiFraction; // the only sign of this type
+            // Without a type in the header, only this fraction tells such a picture.
+            picture_.fraction = kBiFraction;
         bool isPredicted = picture_.frameType == EType::P;
         bool isIntra = picture_.frameType == EType::I;
         coder_.Fixed(isPredicted, 1);
@@ -220,7 +222,8 @@ private:
     void CodeRanges() {
         if (sequence_.hasExtendedVectors)
             coder_.Run(picture_.vectorRange, false, 3);
-        // Predicted progressive frames have this element, too, but not those between references.
+        // The range of differential vectors: predicted progressive frames have it, too, but not
+        // those between references.
         if (sequence_.isInterlaced && sequence_.hasExtendedDifferentialVectors &&
             (picture_.Type() == EType::P || picture_.coding != ECoding::Progressive))
             coder_.Run(picture_.differentialRange, false, 3);

@@ -25,7 +25,8 @@ struct SSequence {
     uint32_t macroblockQuantisers = 0; // DQUANT
     bool hasVariableTransforms = false;
     bool hasOverlap = false;
-    uint32_t quantiserChoice = 0; // implicit, explicit, non-uniform, uniform
+    // How the quantiser is chosen: implicitly, explicitly, non-uniform, or uniform.
+    uint32_t quantiserChoice = 0;
     bool hasInterpolation = false;
 
     // These elements exist in the advanced profile.
@@ -56,7 +57,7 @@ struct SIntensity {
     uint32_t shift = 0;
 };
 
-// The elements that both fields of a frame share.
+// The header elements that both fields of a frame share.
 struct SFrameElements {
     bool IsField() const { return coding == ECoding::Fields; }
     bool IsBottom() const { return IsField() && isTopFieldFirst == isSecondField; }
@@ -99,7 +100,8 @@ struct SPicture : SFrameElements {
 
     SPlane fieldTransforms;
     SPlane acPredictions;
-    uint32_t overlapCondition = 0; // never, always, or by macroblock
+    // Where blocks are smoothed at their edges: nowhere, everywhere, or in marked macroblocks.
+    uint32_t overlapCondition = 0;
     SPlane overlaps;
     SPlane fourVectors;
     SPlane skipped;
@@ -113,9 +115,12 @@ struct SPicture : SFrameElements {
     bool hasFourVectorSwitch = false;
     uint32_t vectorCode = 0;
     uint32_t compensatedVectorCode = 0;
-    uint32_t compensatedFields = 0;        // code: both fields, the bottom one, or the top one
-    std::array<SIntensity, 2> intensities; // of the top field or the frame, and of the bottom one
-    bool compensatesFrame = false;         // for interlaced frames
+    // A code for the fields whose intensity changes: both, the bottom one, or the top one.
+    uint32_t compensatedFields = 0;
+    // The changes for the top field or the whole frame, and for the bottom field.
+    std::array<SIntensity, 2> intensities;
+    // Whether an interlaced frame changes the intensity of its reference.
+    bool compensatesFrame = false;
 
     uint32_t modeTable = 0;
     uint32_t vectorTable = 0;
@@ -124,7 +129,8 @@ struct SPicture : SFrameElements {
     uint32_t fourVectorTable = 0;
 
     bool variesQuantiser = false;
-    uint32_t quantiserProfile = 0; // code: all edges, two, one, or all macroblocks
+    // A code for where the other quantiser is used: all edges, two, one, or all macroblocks.
+    uint32_t quantiserProfile = 0;
     uint32_t quantiserEdge = 0;
     bool hasTwoQuantisers = false;
     uint32_t quantiserDifference = 0;
@@ -137,7 +143,7 @@ struct SPicture : SFrameElements {
     bool dcTable = false;
 };
 
-// These read and write a header up to the first macroblock.
+// The next functions read and write a picture's header, up to the first macroblock.
 SPicture ReadPicture(CBitReader& bits, const SSequence& sequence);
 SPicture ReadSecondField(CBitReader& bits, const SSequence& sequence, const SFrameElements& first);
 void WritePicture(CBitWriter& bits, const SSequence& sequence, SPicture picture);
@@ -145,7 +151,7 @@ void WritePicture(CBitWriter& bits, const SSequence& sequence, SPicture picture)
 // Writes the headers before the first picture, as a decoder wants them.
 std::vector<uint8_t> WriteSequence(const SSequence& sequence);
 
-// The last byte of a start code tells what follows.
+// The last byte of a start code, which tells what kind of unit follows.
 enum class EUnit : uint8_t { Slice = 0x0B, Field, Frame, EntryPoint, Sequence };
 void AppendUnit(std::vector<uint8_t>& stream, EUnit unit, std::span<const uint8_t> bytes);
 

@@ -6,7 +6,8 @@ namespace sim::vc1 {
 
 void Compensate(const SPicturePlanes& planes, ERows rows, SIntensity intensity) {
     constexpr int32_t kOne = 64, kMiddle = 128;
-    // Scales count from one half on, and 0 inverts. Shifts are signed.
+    // A picture's header gives a shift, which is signed, and a scale: 0 inverts the intensity, and
+    // other values are added to one half.
     const int32_t shift = int32_t(intensity.shift) - (intensity.shift > 31 ? kOne : 0);
     const bool isInverted = !intensity.scale;
     const int32_t scale = isInverted ? -kOne : int32_t(intensity.scale) + 32;

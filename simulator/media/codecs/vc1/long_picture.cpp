@@ -11,7 +11,7 @@ struct SPlace {
     uint32_t word, high, low;
 };
 
-// The places of an element on generation 6 and on the later ones.
+// Where the picture command has a header element on generation 6, and where on later ones.
 struct SElement {
     SPlace six, seven;
 };

@@ -105,7 +105,8 @@ public:
         ReadColumns(left);
         ReadRows(left, top);
     }
-    // Turns differences into bits: each bit was told by how it differs from its neighbours.
+    // Makes the bits of the plane from what was read: for each bit, whether it differs from its
+    // neighbours.
     void AddDifferences(bool isInverted) {
         for (uint32_t row = 0; row < rows_; ++row) {
             for (uint32_t column = 0; column < columns_; ++column) {

@@ -15,7 +15,8 @@ namespace {
 
 constexpr uint32_t kSarqClientDirect3D = 2;
 
-// Bits of the flags that the registry has for a process.
+// The registry can have flags for a process that limit what the adapter offers it. These are their
+// bits.
 constexpr uint32_t kProcessWithoutHardwareVertices = 0x1;
 constexpr uint32_t kProcessWithoutDepth24Textures = 0x10;
 
@@ -130,8 +131,8 @@ void LH_D3DADAPTER::ApplyCapsSwitches(uint32_t processFlags) {
     Update(switches_, switches);
     if (features_.depthTextures)
         AllowDepth24Textures(!(processFlags & kProcessWithoutDepth24Textures), formats_);
-    // The templates change first: a runtime that has counted the queries gets as many when it reads
-    // them.
+    // The caps templates change before the features, so that a runtime that has already counted the
+    // queries gets as many when it reads them.
     Update(templates_, BuildCapsTemplates(features_, switches_));
     Update(features_, BuildAdapterFeatures(info_, switches_));
 }

@@ -15,7 +15,7 @@ class AIL9Adapter;
 // features, caps and formats. Devices only read it, and are destroyed before it.
 class LH_D3DADAPTER {
 public:
-    // Null when memory ran out or the kernel-mode driver is not ours.
+    // Opens the adapter. Answers null when memory ran out or the kernel-mode driver is not ours.
     static LH_D3DADAPTER* Open(const D3DDDIARG_OPENADAPTER& arguments);
 
     static void* operator new(size_t size) noexcept;

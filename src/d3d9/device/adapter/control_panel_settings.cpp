@@ -24,7 +24,7 @@ struct SSettingEscape {
 };
 TESK_LAYOUT(SSettingEscape, 184, (command, 16), (driverSetting, 68));
 
-// The settings that are kept after the reading.
+// The settings that are kept after they were read from the registry.
 std::atomic<uint32_t> anisotropyOverride = 0;
 std::atomic<uint32_t> disablesApplicationFixes = 0;
 
@@ -43,7 +43,8 @@ void ValidatePnxSettings(SPnxSettings& settings) {
         settings.driverSetting = 0;
 }
 
-// Tells the kernel-mode driver its setting. A device works without that.
+// Tells the kernel-mode driver the setting that is meant for it. If that fails, the device works
+// all the same.
 void SendPnxSetting(const CRuntimeCallbacks& device, uint32_t driverSetting) {
     SSettingEscape data{};
     data.header.payloadSize = sizeof data - sizeof data.header;

@@ -14,8 +14,8 @@ struct SPnxSettings {
 
     uint32_t mode = ApplicationDecides;
     uint32_t spare[2] = {0xDEADBEEF, 0xDEADBEEF};
-    uint32_t anisotropy = 0;    // replaces every sampler's unless it is 0
-    uint32_t driverSetting = 0; // the kernel-mode driver's business
+    uint32_t anisotropy = 0;    // takes the place of every sampler's anisotropy unless it is 0
+    uint32_t driverSetting = 0; // a setting that only the kernel-mode driver understands
     uint32_t disablesApplicationFixes = 0;
 };
 static_assert(sizeof(SPnxSettings) == 24);

@@ -18,7 +18,7 @@ CProcessFileName GetProcessFileName();
 
 // The adapter's key, open for reading.
 CRegistryKey OpenAdapterKey(const SAdapterInfo& info);
-// The value may have any type.
+// Reads a value of a registry key as a number, whatever type it has there.
 std::optional<uint32_t> ReadWord(const CRegistryKey& key, const char* name);
 
 } // namespace D3d

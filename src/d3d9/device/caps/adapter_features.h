@@ -25,8 +25,10 @@ struct SCapsSwitches {
     static constexpr uint32_t kNotSet = 0xFFFFFFFF;
 
     uint32_t hwvpOverride = kHardwareVerticesByProcess;
-    uint32_t vertexShaderLevelLimit = kNotSet; // 0 none, 1 = 1.1, 2 = 2.0 and 2.x, 3 = 3.0
-    uint32_t hwBufferSelect = kNotSet;         // bit 0 vertex buffers, bit 1 index buffers
+    // The highest vertex shader: 0 none, 1 = 1.1, 2 = 2.0 and 2.x, 3 = 3.0.
+    uint32_t vertexShaderLevelLimit = kNotSet;
+    // Which buffers the GPU reads: bit 0 vertex buffers, bit 1 index buffers.
+    uint32_t hwBufferSelect = kNotSet;
 
     bool enableFixedFunctionTnL = true;
     bool enableVertexShader11 = true;
@@ -42,7 +44,7 @@ struct SCapsSwitches {
 };
 
 struct SAdapterFeatures {
-    // Abilities of formats.
+    // Which formats the adapter offers.
     bool fmtA8, fmtX8L8V8U8, fmt10BitRgb, display10BitRgb, fmtQ8W8V8U8, fmtA2W10V10U10;
     bool fmtG16R16, fmtV16U16, fmtV8U8, fmtL16, fmtVideo, fmtBump, fmtQ16W16V16U16;
     bool fmtA16B16G16R16, fmtR16F, fmtG16R16F, fmtA16B16G16R16F;

@@ -86,7 +86,8 @@ void AddRasterizerCaps(const SAdapterFeatures& features, D3DCAPS9& caps) {
                                   D3DPMISCCAPS_MRTPOSTPIXELSHADERBLENDING;
         caps.NumSimultaneousRTs = std::min(features.renderTargetLimit, 4u);
     }
-    const Dovr3D::SPixelRectangle band = GetGuardBand(features); // caps name its last pixels
+    // Caps name the last pixels inside the band.
+    const Dovr3D::SPixelRectangle band = GetGuardBand(features);
     caps.GuardBandLeft = float(band.left);
     caps.GuardBandTop = float(band.top);
     caps.GuardBandRight = float(band.right - 1);
@@ -120,7 +121,8 @@ void AddVertexCaps(
 }
 
 D3DHAL_D3DEXTENDEDCAPS MakeExtendedCaps(const SAdapterFeatures& features) {
-    const Dovr3D::SPixelRectangle band = GetGuardBand(features); // caps name its last pixels
+    // Caps name the last pixels inside the band.
+    const Dovr3D::SPixelRectangle band = GetGuardBand(features);
     D3DHAL_D3DEXTENDEDCAPS caps{};
     caps.dwSize = sizeof caps;
     caps.dwMinTextureWidth = caps.dwMinTextureHeight = 1;

@@ -170,7 +170,7 @@ void AddWideFormats(const SAdapterFeatures& f, CD3d9Writer& table) {
     table.AddMultisampled(f.fmtA16B16G16R16F, {D3DDDIFMT_A16B16G16R16F}, kTarget | kArgb);
     table.AddMultisampled(f.fmtR32F, {D3DDDIFMT_R32F}, fullFloat(f.filterR32F));
     table.AddMultisampled(f.fmtG32R32F, {D3DDDIFMT_G32R32F}, fullFloat(f.filterG32R32F));
-    // No more than four samples of this size find room in a pixel.
+    // Texels of this format are so large that a pixel has room for four samples at most.
     table.AddMultisampled(f.fmtA32B32G32R32F, {D3DDDIFMT_A32B32G32R32F},
         fullFloat(f.filterA32B32G32R32F), If(f.multisample8x, kSamples1To4));
 }

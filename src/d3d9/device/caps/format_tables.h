@@ -28,5 +28,6 @@ struct SFormatTables {
 };
 
 void BuildFormatTables(const SAdapterFeatures& features, SFormatTables& tables);
-// Some applications go wrong when they may sample 24-bit depth buffers.
+// Changes whether 24-bit depth buffers are offered as textures. Some applications go wrong when
+// they are.
 void AllowDepth24Textures(bool isAllowed, SFormatTables& tables);

@@ -123,8 +123,8 @@ bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const R
     }
     D3DSUBRESOURCE* depthStencil = targets_->GetDepthStencil();
     if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil) {
-        // Draws may have to do without the depth buffer beside these targets, but it is cleared all
-        // the same.
+        // Draws may be unable to use the depth buffer together with the bound targets, but it is
+        // cleared all the same.
         Dovr3D::CSurfaceState* view = targets_->GetDepthView();
         if (!targets_->IsDepthEnabled())
             view = depthStencil->GetFormat().IsDepth() ? depthStencil->GetSamplingView() : nullptr;

@@ -10,7 +10,8 @@ struct SClearMemory {
     uint32_t color = 0;
     float depth = 0;
     uint32_t stencil = 0;
-    uint32_t flags = 0; // of a clear of depth and stencil; for a colour, whether it was sRGB
+    // How it was cleared: the parts of depth and stencil, or whether a colour was sRGB.
+    uint32_t flags = 0;
     RECT rectangle = {};
     // The device's number of lost batches at the clear: a batch that is lost later may have held
     // it.

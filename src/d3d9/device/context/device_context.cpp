@@ -103,7 +103,8 @@ bool LH_D3DCONTEXT::CreateTransferBuffers() {
             kScratchBufferSize, *hardware_->GetResourceManager(), resourceStream_));
 }
 
-// The resources go first: each looks through all bindings when it goes.
+// The context's resources are destroyed before its other members, because each of them looks
+// through all bindings when it is destroyed.
 LH_D3DCONTEXT::~LH_D3DCONTEXT() {
     if (vertexProcessor_)
         vertexProcessor_->ReleaseBuffers();
@@ -150,7 +151,8 @@ bool LH_D3DCONTEXT::FlushWork() {
 bool LH_D3DCONTEXT::EndBatch() {
     if (!hardware_ || !hardware_->GetCommandTransport())
         return false;
-    // Marks that are made later would count for the next batch.
+    // The resources that this batch uses are marked now. Marks made after the flush would count for
+    // the next batch.
     if (gpuUsage_)
         gpuUsage_->FlushMarks();
     return Dovr3D::Succeeded(hardware_->GetCommandTransport()->Flush());
@@ -191,7 +193,7 @@ void LH_D3DCONTEXT::DeletePixelShader(HANDLE shader) {
 }
 
 // Everything that the draw tells a shader of textures, transforms and bump matrices must be sent to
-// the new one.
+// the new pixel shader.
 void LH_D3DCONTEXT::OnPixelShaderChanged() {
     STextureChanges& changes = textureStages_->GetChanges();
     changes.fixedFunction = changes.transform = changes.wrap = changes.bumpEnvironment =

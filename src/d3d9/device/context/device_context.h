@@ -46,7 +46,8 @@ public:
     explicit LH_D3DCONTEXT(LH_D3DDEVICE& device);
     ~LH_D3DCONTEXT() override;
 
-    // The device must already hand this context out, because resources are made on the way.
+    // Call it when the device's GetContext already answers this context, because resources are made
+    // on the way.
     bool Initialize();
     // Puts the pipeline into a defined state and compiles the first fixed-function shader.
     void InitializeDefaultStates();
@@ -74,7 +75,8 @@ public:
     // Buffers for transfers between system and video memory.
     D3DRESOURCE* GetScratchBuffer(uint32_t index) const { return scratchBuffers_[index]; }
     Dovr3D::CResourceStreamManager& GetResourceStream() const { return *resourceStream_; }
-    // One opaque black texel, made on first use; null when that fails.
+    // A texture of one opaque black texel. It is made when it is first needed; the answer is null
+    // when that fails.
     D3DRESOURCE* GetDummyTexture();
 
     // Submits the batch; false when the runtime refused it.
@@ -101,8 +103,8 @@ public:
     // False when the hardware layer could not clear.
     bool D3dClear(const D3DDDIARG_CLEAR& clear, std::span<const RECT> rectangles);
     void NoteDraw() { hasDrawnSinceTargetChange_ = true; }
-    // Called before any target changes: the targets that were drawn to no longer hold what they
-    // were cleared to.
+    // Called before another target is bound. Those that were drawn into no longer hold the colour
+    // or depth to which they were cleared.
     void InvalidateClearMemory();
 
 private:

@@ -20,7 +20,7 @@ struct SOwnResource {
     uint32_t options = 0; // CreationOptions
 };
 
-// Null when the resource cannot be made. DestroyResourceNow ends it.
+// Null when the resource cannot be made. The caller destroys it with DestroyResourceNow.
 D3DRESOURCE* CreateOwnResource(LH_D3DDEVICE& device, const SOwnResource& description);
 
 } // namespace D3d
