@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <string>
-#include <thread>
 
 #include "platform/errors.h"
 #include "platform/file_mapping.h"
@@ -237,17 +236,17 @@ TEST_F(FilesTest, AMappingOfNoFileIsMemory) {
 }
 
 TEST_F(FilesTest, TextFilesGrowAtTheirEndWhileOthersWrite) {
-    const auto writeLines = [](const char* line) {
-        for (int i = 0; i < 200; ++i) {
-            std::FILE* file = _fsopen("app.log", "a", _SH_DENYNO);
-            ASSERT_NE(file, nullptr);
-            std::fputs(line, file);
-            std::fclose(file);
-        }
-    };
-    std::thread other(writeLines, "two two\n");
-    writeLines("one\n");
-    other.join();
+    std::FILE* one = _fsopen("app.log", "a", _SH_DENYNO);
+    std::FILE* other = _fsopen("app.log", "a", _SH_DENYNO);
+    ASSERT_TRUE(one && other);
+    for (int i = 0; i < 200; ++i) {
+        std::fputs("one\n", one);
+        std::fflush(one);
+        std::fputs("two two\n", other);
+        std::fflush(other);
+    }
+    std::fclose(one);
+    std::fclose(other);
 
     const std::string content = sim::FileContent("app.log").value_or("");
     size_t ones = 0;
