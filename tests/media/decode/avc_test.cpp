@@ -260,6 +260,17 @@ TEST_P(Avc, TakesTheFirstReferenceForAMissingOne) {
     });
 }
 
+// A second field's first reference is its own frame, as that has the newest field.
+TEST_P(Avc, TakesAnotherFrameThanItsOwnForAMissingReference) {
+    OnBothPaths([&](bool isLayer) {
+        ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
+        ASSERT_EQ(DecodeAvc(Picture(1, {0}, kField)), S_OK);
+        ASSERT_EQ(
+            DecodeAvc(Picture(0x81, {1, 0}, kField), std::vector{Slice(kP, 0, {0xFF})}), S_OK);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x80808020u : 0x808080A1u);
+    });
+}
+
 TEST_P(Avc, RemapsPictureIdsBySettingOnlyOutsideTheCodecLayer) {
     SetUserValue("AVC PICID REMAP Mode", 1);
     OnBothPaths([&](bool isLayer) {

@@ -107,13 +107,16 @@ void CAvcCommands::AddRepeatedEntries() {
 }
 
 // The picture's first reference stands in for one that is missing: players list the newest there.
-// Null when the picture has no references.
+// For a second field that can be the picture's own frame, whose other field is still to be made;
+// the next reference serves then. Null when there is none.
 const CAvcCommands::SEntry* CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
     const auto found = std::ranges::find(GetList(), entry.GetIndex(),
         conventions_.isPublicMode ? &SEntry::position : &SEntry::index);
     if (found != GetList().end())
         return &*found;
-    return GetList().empty() ? nullptr : &GetList().front();
+    const auto standIn = std::ranges::find_if(GetList(),
+        [&](const SEntry& other) { return other.index != picture_.parameters.CurrPic.GetIndex(); });
+    return standIn != GetList().end() ? &*standIn : nullptr;
 }
 
 void CAvcCommands::SetReferences(WithAddresses<PipeBuffers>& buffers) const {
