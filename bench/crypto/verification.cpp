@@ -3,6 +3,7 @@
 
 #include <chrono>
 
+#include "support/signing/reference_signature.h"
 #include "support/signing/signed_blob_builder.h"
 
 namespace {

@@ -3,8 +3,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <filesystem>
-
 #include "driver/open_adapter.h"
 #include "media/os/guids.h"
 #include "media/os/media_settings.h"
@@ -17,22 +15,14 @@ namespace {
 using F = D3DDDI_DEVICEFUNCS;
 
 // Generation 6 takes its kernels unsigned.
-class CDiskWithKernels {
-public:
-    CDiskWithKernels() {
-        sim::SetFileRoot(mkdtemp(folder_.data()));
-        const std::vector<uint8_t> file = MakeKernelFile();
-        sim::PutFile(R"(C:\Windows\system32\fenra600m.bin)", std::string(file.begin(), file.end()));
-    }
-    ~CDiskWithKernels() { std::filesystem::remove_all(folder_); }
-
-private:
-    std::string folder_ = std::filesystem::temp_directory_path() / "tesk64-XXXXXX";
-};
+void PutKernels() {
+    const std::vector<uint8_t> file = MakeKernelFile();
+    sim::PutFile(R"(C:\Windows\system32\fenra600m.bin)", std::string(file.begin(), file.end()));
+}
 
 void VideoBlt(benchmark::State& state, bool hasContext) {
     constexpr auto kContext = uint32_t(EAdapterFlag::MediaHardwareContext);
-    const CDiskWithKernels disk;
+    PutKernels();
     // The denoiser waits for its statistics, and so for the simulator.
     sim::SetRegistryValue(
         HKEY_CURRENT_USER, Media::kMediaSettingsPath, "NoiseReductionEnabledAlways", 0);

@@ -4,8 +4,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <filesystem>
-
 #include "driver/open_adapter.h"
 #include "media/encode/avc_pictures.h"
 #include "media/encode/mpeg2_pictures.h"
@@ -20,23 +18,15 @@ constexpr uint16_t kWidth = 1920;
 constexpr uint16_t kHeight = 1080;
 constexpr UINT kCreateSubDevice = 8;
 
-class CDiskWithKernels {
-public:
-    CDiskWithKernels() {
-        struct CFiles : MediaTest {
-            using MediaTest::PutSystemFile;
-            using MediaTest::Sign;
-        };
-        sim::SetFileRoot(mkdtemp(folder_.data()));
-        const std::vector<uint8_t> table = MakeEncoderKernelTable();
-        CFiles::PutSystemFile("olmtab600.bin", table);
-        CFiles::PutSystemFile("olmtab700.bin", CFiles::Sign(table));
-    }
-    ~CDiskWithKernels() { std::filesystem::remove_all(folder_); }
-
-private:
-    std::string folder_ = std::filesystem::temp_directory_path() / "tesk64-XXXXXX";
-};
+void PutKernels() {
+    struct CFiles : MediaTest {
+        using MediaTest::PutSystemFile;
+        using MediaTest::Sign;
+    };
+    const std::vector<uint8_t> table = MakeEncoderKernelTable();
+    CFiles::PutSystemFile("olmtab600.bin", table);
+    CFiles::PutSystemFile("olmtab700.bin", CFiles::Sign(table));
+}
 
 class CApplication {
 public:
@@ -92,7 +82,7 @@ private:
 };
 
 void EncodeAvcPicture(benchmark::State& state) {
-    const CDiskWithKernels disk;
+    PutKernels();
     sim::CKernelMode kernel(sim::kGeneration6);
     kernel.execution = sim::EExecution::Discarding;
     for (const auto flag : {EAdapterFlag::AvcEncode, EAdapterFlag::SuperHme})
@@ -126,7 +116,7 @@ BENCHMARK(EncodeAvcPicture)->Arg(1)->Arg(68)->Unit(benchmark::kMicrosecond);
 
 void EncodeMpeg2Picture(benchmark::State& state) {
     constexpr uint32_t kFlag = uint32_t(EAdapterFlag::Mpeg2Encode);
-    const CDiskWithKernels disk;
+    PutKernels();
     sim::CKernelMode kernel(sim::kGeneration7);
     kernel.execution = sim::EExecution::Discarding;
     kernel.adapterBlock.SetBit(kFlag / 32, kFlag % 32, true);
