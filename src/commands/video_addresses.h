@@ -62,7 +62,8 @@ struct AddressPair : Record<2> {
     }
 };
 
-// A command while it is being put together: buffers[PipeBuffers::kReferences + i] = address.
+// A command together with the addresses that it is to have. Commands number their addresses from 0
+// on, and name the numbers: buffers[PipeBuffers::kIntraRowStore] = address.
 template <class CommandType>
 struct WithAddresses : CommandType {
     static constexpr SAddressLayout kLayout = CommandType::kAddresses;

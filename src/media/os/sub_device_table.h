@@ -1,4 +1,6 @@
-// A kind of sub-device, which an application finds and opens through the hub.
+// A kind of sub-device: one that processes video, say, or one that encodes. An application finds
+// and opens them through the hub, a decode device that decodes nothing itself
+// (media/devices/sub_devices/hub.h).
 //
 // There is one constant object of each kind. The block of every query is the application's output
 // block: it has data and a size above 0, and the answer may set the size.

@@ -85,7 +85,9 @@ struct SFrameElements {
 // The header of a frame, or of one of its fields.
 struct SPicture : SFrameElements {
     uint32_t Quantiser(const SSequence& sequence) const;
-    // Answers how the picture's vectors are coded, whether intensity is compensated or not.
+    // Answers how many motion vectors a macroblock has, and how fine they are. In a picture that
+    // changes the intensity of its reference, `vectorCode` only says so; the answer then comes from
+    // `compensatedVectorCode`.
     EVectorMode VectorMode(const SSequence& sequence) const;
     bool Compensates() const;
     void DropCompensation();

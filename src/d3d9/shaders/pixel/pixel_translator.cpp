@@ -267,8 +267,9 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
 
 void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input) {
     const EShaderUsage usage = input.usage;
-    // Only colours and texture coordinates mean something to the hardware; all else is data that is
-    // interpolated.
+    // How these inputs are interpolated follows from what they are and from render states. The
+    // hardware layer has no such rule for any other usage, so those inputs ask for plain
+    // interpolation.
     const bool isKnown = IsColor(usage) || usage == EShaderUsage::TextureCoordinate ||
                          usage == EShaderUsage::Face || reg == kPositionRegister;
     EInterpolationMode mode = isKnown ? EInterpolationMode::Default : EInterpolationMode::Linear;

@@ -75,8 +75,9 @@ struct SLirOperand {
         if (listedCount < kMostListed)
             listed[listedCount++] = reg;
     }
-    // Answers the value with the modifiers applied. `readsFloats` says whether Bits are those of a
-    // float.
+    // Answers the bits of the immediate, negated or made positive as the operand asks. For kind
+    // Bits that depends on the instruction: `readsFloats` says whether it takes them for a float or
+    // an integer.
     constexpr uint32_t GetImmediate(bool readsFloats) const {
         constexpr uint32_t kSign = 0x80000000;
         uint32_t value = listed[0];
