@@ -16,7 +16,8 @@ struct SAddress {
     bool isWritten = false;
 };
 
-// What a command uses its addresses for. On generation 7.5 the driver tells the kernel-mode driver.
+// What a command uses its addresses for. The kernel-mode driver wants to know that on generation
+// 7.5.
 enum class EAddressUse {
     BatchStart,
     ConditionalEnd,

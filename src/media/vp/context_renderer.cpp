@@ -52,7 +52,8 @@ HRESULT CContextRenderer::Render(VpRenderParams& request) {
     return context_->Render(request);
 }
 
-// A demonstration follows the registry from frame to frame; without one, nobody looks again.
+// While the screen is split for a demonstration, its settings are read again for each frame. Once
+// they say that it isn't, they are not looked at any more.
 SSplitScreen CContextRenderer::VpReadSplitScreenSettings() {
     using EPosition = SSplitScreen::EPosition;
     if (isSplitScreenOff_)

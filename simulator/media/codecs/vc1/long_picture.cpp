@@ -103,7 +103,8 @@ private:
         sequence_.mostBFrames = 7;
     }
 
-    // Whether a second field that refers to the frame's first one is told that field's edges.
+    // A second field may refer to the first field of its frame. Answers whether the command then
+    // says how the first field goes on beyond its edges.
     bool KnowsFirstField() const {
         const uint32_t stores =
             commands_.Need("Vc1Prediction")[1] >> (commands_.IsGeneration6() ? 8 : 4);

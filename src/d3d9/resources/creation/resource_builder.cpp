@@ -290,7 +290,7 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
     }
     if (isWhole)
         return S_OK;
-    // The allocations of a kernel resource are given back only together.
+    // Allocations that Windows has put together under one handle are given back only together.
     if (arguments.hResource) {
         device.DeallocateCb({arguments.hResource, 0, nullptr});
     } else {

@@ -58,8 +58,8 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
     if (!Succeeded(result) || !isWritten)
         return result;
     function.GetRegisterMap()->GetElement(reg) = symbols.TakeVirtualRegisters();
-    // The function gets a last write of the register, so that renaming finds one to give the name
-    // to.
+    // At the function's end a copy of the register onto itself is added. Renaming gives each write
+    // a name of its own, and turns this one into a copy to the name that the callers read.
     using CBlock = CVorn4LIRBasicBlock;
     const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
     CVorn4LIRControlFlowGraph& graph = function.GetGraph();

@@ -13,8 +13,10 @@ namespace Media {
 struct SSelectionOptions {
     // The bilinear kernel writes NV12 itself, which saves a pass and gives a coarser result.
     bool scalesIntoNv12 = false;
-    // The deinterlacer's two frames must lie alike in memory, so it writes into no target that lies
-    // otherwise, or that shows the second.
+    // The deinterlacer writes into surfaces of its own, and a further pass draws the picture from
+    // there. It makes two frames, which must lie alike in memory: so the target can't be one of
+    // them where the picture is to lie elsewhere than in the source, or where the second frame is
+    // to be shown.
     bool deinterlacesAside = false;
     // The deinterlacer only measures, and the pass behind it reads the same source.
     bool ignoresDeinterlacedFrame = false;

@@ -84,8 +84,9 @@ private:
     // ---- Inputs (pixel_prologue.cpp)
 
     void EmitPrologue(const CLirBuilder& b) override;
-    // The mode whose coordinates stand in for those of pixels that are not covered; None if no
-    // others do.
+    // Some adapters give no centroid to pixels that the triangle doesn't cover, though their
+    // neighbours' gradients need one. Answers the mode whose coordinates such pixels get instead,
+    // or None where all is well.
     EInterpolationMode GetStandInMode(EInterpolationMode mode) const;
     void PatchBarycentrics(const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const;
     void SetUpInput(const CLirBuilder& b, uint32_t row, uint32_t reg, uint32_t component) const;

@@ -43,8 +43,9 @@ public:
     // Notes which values the function has. Answers 2 also for a value whose registers do not follow
     // each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
-    // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
-    // wait for other channels are in nobody's way for nothing.
+    // Needs the liveness of the blocks. If that includes their dominator siblings, fewer values
+    // interfere: it is then known which values channels keep while they wait in another branch, and
+    // need not be assumed of all values that live from block to block.
     uint32_t BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph);
 
     // How many instructions end the thread. A kernel without one would never end.
