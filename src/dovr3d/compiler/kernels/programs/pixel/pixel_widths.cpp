@@ -152,8 +152,8 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
                              key_, decomposer)
                        : created;
         });
-    // The narrower kernel has come so far. This one may turn out too long or too full, but a pass
-    // that refuses it is mistaken.
+    // A narrower kernel of the same shader has been compiled before. This one may not fit, which is
+    // no failure here; if a pass refuses it for another reason, the fault is in the pass.
     assert(mustFinish || Succeeded(result) || result == kOutOfMemory);
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;
