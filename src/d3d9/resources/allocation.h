@@ -1,4 +1,4 @@
-// A piece of memory that Windows has allocated. The subresources that lie in it share this object.
+// A piece of memory. The subresources that lie in it share this object.
 #pragma once
 
 #include <array>

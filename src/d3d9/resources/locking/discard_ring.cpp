@@ -51,8 +51,7 @@ HRESULT CDiscardRing::Discard(
     } else if (const HRESULT result = Map(resource, lock); result < 0) {
         return result;
     }
-    // The GPU uses none of this memory now, so any of its copies would do. The ring simply goes on
-    // to the next.
+    // The GPU uses none of this memory now, so the next copy is as good as any.
     copies_ = std::max(copies_, 1u);
     copy_ = (copy_ + 1) % copies_;
     return S_OK;

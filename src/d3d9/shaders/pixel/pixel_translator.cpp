@@ -267,9 +267,8 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
 
 void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input) {
     const EShaderUsage usage = input.usage;
-    // How these inputs are interpolated follows from what they are and from render states. The
-    // hardware layer has no such rule for any other usage, so those inputs ask for plain
-    // interpolation.
+    // The hardware layer knows how these usages are interpolated, also by render states. All other
+    // inputs are plain data, and interpolated as such.
     const bool isKnown = IsColor(usage) || usage == EShaderUsage::TextureCoordinate ||
                          usage == EShaderUsage::Face || reg == kPositionRegister;
     EInterpolationMode mode = isKnown ? EInterpolationMode::Default : EInterpolationMode::Linear;

@@ -97,8 +97,8 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
 void CPixelAluEmission::ComputeLinearFog() {
     SNativeOperand slope = GetFogConstant(5);
     slope.isNegated = true;
-    // The "mac" below adds to the accumulator, which must hold the fog's end by then. It gets there
-    // by an addition of 0: that a plain move does the same is only known of immediates.
+    // The "mac" below adds to the accumulator, which this loads. An addition of 0 is known to serve
+    // for that; a plain move only where it moves an immediate.
     emitter_.Emit(EUOpcode::Add, emitter_.GetWhole(), CChannelEmitter::GetAccumulator(EUType::F),
         GetFogConstant(4), Immediate(0, EUType::F));
     emitter_.ForEachPart(true, [&](SExecution execution, uint32_t half) {
