@@ -63,8 +63,8 @@ struct AddressPair : Record<2> {
     }
 };
 
-// A command together with the addresses that it is to have. Commands number their addresses from 0
-// on, and name the numbers: buffers[PipeBuffers::kIntraRowStore] = address.
+// A command together with its addresses, whose numbers it names:
+// buffers[PipeBuffers::kIntraRowStore] = address.
 template <class CommandType>
 struct WithAddresses : CommandType {
     static constexpr SAddressLayout kLayout = CommandType::kAddresses;

@@ -1,5 +1,4 @@
-// A kind of sub-device: one that processes video, say, or one that encodes. An application finds
-// and opens them through the hub, a decode device that decodes nothing itself
+// A kind of sub-device, such as the encoder. An application finds and opens it through the hub
 // (media/devices/sub_devices/hub.h).
 //
 // There is one constant object of each kind. The block of every query is the application's output

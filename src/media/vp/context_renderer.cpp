@@ -52,8 +52,8 @@ HRESULT CContextRenderer::Render(VpRenderParams& request) {
     return context_->Render(request);
 }
 
-// While the screen is split for a demonstration, its settings are read again for each frame. Once
-// they say that it isn't, they are not looked at any more.
+// The settings of a split screen, which is for demonstrations, are read for each frame until they
+// say that there is none.
 SSplitScreen CContextRenderer::VpReadSplitScreenSettings() {
     using EPosition = SSplitScreen::EPosition;
     if (isSplitScreenOff_)

@@ -149,8 +149,8 @@ bool LH_D3DDEVICE::SetCommandBufferClient(uint32_t index, ECommandBufferClient c
     if (!context || context->client == client)
         return false;
     if (index == kMainGpuContext) {
-        // This submits what the last client has written. If the runtime refuses that, it is the
-        // last client's loss, and its transport has noted it (DropBatch): the new client can begin.
+        // This submits what the last client has written. If the runtime refuses that, the last
+        // client has noted its loss (DropBatch), and the new one can begin.
         (void)FlushCommandBufferClient(client);
         return true;
     }

@@ -7,9 +7,9 @@
 
 namespace D3d {
 
-// A semaphore of Windows' for GPU contexts, which also knows whether it is signalled. A wait for a
-// signal that nobody has given would stop the GPU for good, so such a wait is never made, whatever
-// the runtime refuses.
+// A semaphore of Windows', on which GPU contexts wait. This class knows whether it is signalled: a
+// wait for a signal that nobody has given would stop the GPU for good, so none is ever made,
+// whatever the runtime refuses.
 class CTurnSemaphore {
 public:
     bool Create(const CRuntimeCallbacks& runtime, bool isSignalled) {

@@ -58,8 +58,8 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
     if (!Succeeded(result) || !isWritten)
         return result;
     function.GetRegisterMap()->GetElement(reg) = symbols.TakeVirtualRegisters();
-    // At the function's end a copy of the register onto itself is added. Renaming gives each write
-    // a name of its own, and turns this one into a copy to the name that the callers read.
+    // Renaming gives each write a name of its own. It turns this copy of the register onto itself,
+    // at the function's end, into one to the name that the callers read.
     using CBlock = CVorn4LIRBasicBlock;
     const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
     CVorn4LIRControlFlowGraph& graph = function.GetGraph();

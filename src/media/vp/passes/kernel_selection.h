@@ -13,10 +13,9 @@ namespace Media {
 struct SSelectionOptions {
     // The bilinear kernel writes NV12 itself, which saves a pass and gives a coarser result.
     bool scalesIntoNv12 = false;
-    // The deinterlacer writes into surfaces of its own, and a further pass draws the picture from
-    // there. It makes two frames, which must lie alike in memory: so the target can't be one of
-    // them where the picture is to lie elsewhere than in the source, or where the second frame is
-    // to be shown.
+    // The deinterlacer doesn't write the target; a further pass does. It makes two frames that lie
+    // alike in memory, and the target can only stand in for the first: not if it shows the second,
+    // or has the picture in another place than the source.
     bool deinterlacesAside = false;
     // The deinterlacer only measures, and the pass behind it reads the same source.
     bool ignoresDeinterlacedFrame = false;

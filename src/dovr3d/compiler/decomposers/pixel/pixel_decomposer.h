@@ -84,9 +84,8 @@ private:
     // ---- Inputs (pixel_prologue.cpp)
 
     void EmitPrologue(const CLirBuilder& b) override;
-    // Some adapters give no centroid to pixels that the triangle doesn't cover, though their
-    // neighbours' gradients need one. Answers the mode whose coordinates such pixels get instead,
-    // or None where all is well.
+    // Answers the mode whose coordinates PatchBarycentrics gives to pixels that are not covered;
+    // None where it has nothing to do.
     EInterpolationMode GetStandInMode(EInterpolationMode mode) const;
     void PatchBarycentrics(const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const;
     void SetUpInput(const CLirBuilder& b, uint32_t row, uint32_t reg, uint32_t component) const;

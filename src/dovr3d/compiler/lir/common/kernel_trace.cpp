@@ -54,8 +54,7 @@ void CompleteRecord(CNativeEmitter& emitter, const STraceRegisters& registers) {
 
     emitter.Emit(
         EUOpcode::Shl, RunAlways(8), address, address.In(kFirstElement), Immediate(kElementsShift));
-    // The immediate holds the numbers 0 to 7 in four bits each, and the hardware unpacks it into
-    // words.
+    // The hardware unpacks such a vector into words.
     const SNativeOperand elements = scratch.As(EUType::UW);
     emitter.Move(RunAlways(8), elements, Immediate(kZeroToSeven, EUType::V));
     emitter.Emit(EUOpcode::Add, RunAlways(8), address, address, elements);

@@ -151,8 +151,7 @@ private:
     CChannelSerialRegisterScope& owner_;
     SShape shape_;
     uint32_t slot_;
-    // A second slot, with registers for the halves of split components. It is taken when a
-    // component is split whose joined registers must keep their value: see UseAlternateSymbol.
+    // The slot of the registers that UseAlternateSymbol asks for, taken with the first split.
     uint32_t alternateSlot_ = kNoRegister;
     uint8_t splitMask_ = 0; // bit row * 4 + column
     EAssignment assignment_ = EAssignment::None;

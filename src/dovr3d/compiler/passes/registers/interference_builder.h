@@ -44,8 +44,7 @@ public:
     // each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
     // Needs the liveness of the blocks. If that includes their dominator siblings, fewer values
-    // interfere: it is then known which values channels keep while they wait in another branch, and
-    // need not be assumed of all values that live from block to block.
+    // interfere: it then tells which ones channels keep that wait in another branch.
     uint32_t BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph);
 
     // How many instructions end the thread. A kernel without one would never end.

@@ -105,8 +105,7 @@ public:
     EAlignment GetAlignment(uint32_t reg) const;
 
     // Notes that an instruction reads or writes these registers as one value. Answers 2 when the
-    // graph doesn't have them all, and when one of them serves as a flag here and as a general
-    // register elsewhere.
+    // graph doesn't have them all, or knows one of them as a register of another kind.
     uint32_t RecordUse(ERegisterKind kind, uint32_t firstRegister, uint32_t count);
     // Gives each register its head, once all uses are known. Values that overlap become one.
     void LinkValues();

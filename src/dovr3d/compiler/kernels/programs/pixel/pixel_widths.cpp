@@ -152,8 +152,8 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
                              key_, decomposer)
                        : created;
         });
-    // A narrower kernel of the same shader has been compiled before. This one may not fit, which is
-    // no failure here; if a pass refuses it for another reason, the fault is in the pass.
+    // The same shader has come this far as a narrower kernel. Whether this one fits is asked below;
+    // a pass that refuses it is mistaken.
     assert(mustFinish || Succeeded(result) || result == kOutOfMemory);
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;
