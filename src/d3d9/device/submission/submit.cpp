@@ -149,7 +149,8 @@ bool LH_D3DDEVICE::SetCommandBufferClient(uint32_t index, ECommandBufferClient c
     if (!context || context->client == client)
         return false;
     if (index == kMainGpuContext) {
-        // A batch that is refused is the loss of the client before, which watches for that itself.
+        // This submits what the last client has written. If the runtime refuses that, the last
+        // client has noted its loss (DropBatch), and the new one can begin.
         (void)FlushCommandBufferClient(client);
         return true;
     }

@@ -124,7 +124,8 @@ void CVorn7StateProcessor::RefreshSurfaceState(
     for (uint32_t channel = 0; channel < 4; ++channel)
         state.Set(Fields::ClearColor(channel), auxiliary->fastClear->color >> channel & 1);
 
-    // The sampler knows the control data of samples, but not those of a fast clear.
+    // A texture can be read with the control data of its samples, but not with those of a fast
+    // clear, which only render targets understand.
     const CShader* geometry = record_->GetGeometryShader();
     const uint32_t bits = view.bitsPerElement;
     state.Set(Fields::kAuxiliaryEnable,
