@@ -4,8 +4,9 @@
 #include <bit>
 #include <iterator>
 
+#include "commands/hardware_formats.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 
 namespace Dovr3D {
 namespace {
@@ -48,7 +49,7 @@ SChannelMask GetChannels(ESurfaceFormat format) {
 } // namespace
 
 SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format) {
-    if (GetHardwareFormat(format) == kNoHardwareFormat)
+    if (GetHardwareFormat(format) == V6HDL::HardwareFormat::kUnknown)
         return {};
     const SFormatDescription description = DescribeFormat(format);
     return {

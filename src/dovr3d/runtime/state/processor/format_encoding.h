@@ -1,4 +1,4 @@
-// The hardware's numbers for the hardware layer's formats, and what it can do with each.
+// How commands name the hardware layer's formats, and what the hardware can do with each.
 #pragma once
 
 #include <cstdint>
@@ -8,9 +8,6 @@
 #include "dovr3d/runtime/state/pipeline_types.h"
 
 namespace Dovr3D {
-
-// The number for formats that the hardware does not know.
-inline constexpr uint32_t kNoHardwareFormat = 255;
 
 uint32_t GetHardwareFormat(ESurfaceFormat format);
 // A target without alpha is written as its twin that has one.
