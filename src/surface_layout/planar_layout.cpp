@@ -44,10 +44,10 @@ constexpr SPlanarFormat kPlanarFormats[] = {
     {EChroma::Interleaved, 2, 1},     // 33 NV12
     {EChroma::InterleavedFull, 2, 1}, // 34 P208
 };
-static_assert(std::size(kPlanarFormats) == SarqFormat::kLastPlanar - SarqFormat::kFirstPlanar + 1);
+static_assert(std::size(kPlanarFormats) == SarqFormat::kP208 - SarqFormat::kImc1 + 1);
 
 const SPlanarFormat& GetPlanarFormat(uint32_t format) {
-    return kPlanarFormats[format - SarqFormat::kFirstPlanar];
+    return kPlanarFormats[format - SarqFormat::kImc1];
 }
 
 // Both dimensions of a dense chroma plane are smaller by the divisor.

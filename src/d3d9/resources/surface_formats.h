@@ -7,6 +7,7 @@
 
 #include "dovr3d/runtime/resources/surface_format.h"
 #include "platform/d3dddi_types.h"
+#include "surface_layout/resource_formats.h"
 
 namespace D3d {
 
@@ -26,8 +27,8 @@ enum class EFormatLayout : uint8_t {
 struct SFormat {
     D3DDDIFORMAT format = D3DDDIFMT_UNKNOWN;
     ESurfaceFormat surfaceFormat = ESurfaceFormat::Unknown;
-    // The format's index in the memory manager's table.
-    uint8_t layoutIndex = 1;
+    // The memory manager's format, one of SarqFormat.
+    uint8_t layoutIndex = SarqFormat::kPlain8;
     // The bits of a texel; for a format with blocks, those of a whole block.
     uint8_t bitsPerPixel = 0;
     EFormatLayout layout = EFormatLayout::Texels;
