@@ -77,11 +77,14 @@ inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
                                D3DDDIFMT_S8_LOCKABLE});
 }
 
-// Each function answers a counterpart of the format: with an unused alpha in place of a stored one,
-// the reverse of that, or with sRGB colours. A format without such a counterpart is answered
-// itself.
+// Each function answers a counterpart of the format, or the format itself if there is none.
+//
+// Without its alpha: for a surface whose alpha is to be ignored.
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
+// The other way round, of an opaque format the one that has an alpha in the place of the unused
+// channel. Surfaces for which this is the same can be copied without a conversion.
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
+// With sRGB colours.
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
 
 // Whether the blitters can draw into a view of this format.
