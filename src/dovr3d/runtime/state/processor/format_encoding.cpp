@@ -2,10 +2,6 @@
 
 namespace Dovr3D {
 
-uint32_t GetHardwareFormat(ESurfaceFormat format) {
-    return DescribeFormat(format).hardwareFormat;
-}
-
 uint32_t GetHardwareTargetFormat(ESurfaceFormat format) {
     using enum ESurfaceFormat;
     switch (format) {

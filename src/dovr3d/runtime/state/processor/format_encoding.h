@@ -9,7 +9,9 @@
 
 namespace Dovr3D {
 
-uint32_t GetHardwareFormat(ESurfaceFormat format);
+inline uint32_t GetHardwareFormat(ESurfaceFormat format) {
+    return DescribeFormat(format).hardwareFormat;
+}
 // A target without alpha is written as its twin that has one.
 uint32_t GetHardwareTargetFormat(ESurfaceFormat format);
 

@@ -49,9 +49,9 @@ SChannelMask GetChannels(ESurfaceFormat format) {
 } // namespace
 
 SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format) {
-    if (GetHardwareFormat(format) == V6HDL::HardwareFormat::kUnknown)
-        return {};
     const SFormatDescription description = DescribeFormat(format);
+    if (description.hardwareFormat == V6HDL::HardwareFormat::kUnknown)
+        return {};
     return {
         .canRender = HasPlainTexels(description) || IsPlane(format),
         .isDepth = format == R32Float || format == R16Unorm || HasStencil(format),
