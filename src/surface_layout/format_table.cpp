@@ -4,7 +4,7 @@ namespace {
 
 using namespace SarqFormat;
 
-// Formats of one size, from `first` to the next row's.
+// Formats of one size, from `first` to the next row's. A bare number is one that nothing asks for.
 struct SFormatRun {
     uint8_t first;
     uint8_t bitsPerPixel;
@@ -23,11 +23,11 @@ constexpr SFormatRun kFormatRuns[] = {
     {kPlain128, 128},
     {kDxt1, 64},
     {kDxt2To5, 128},
-    {kBlock1, 64},
-    {kBlock2, 128},
+    {11, 64},
+    {12, 128},
     {kBlock4, 64},
     {kBlock5, 128},
-    {kBlock6, 128, true},
+    {16, 128, true},
     {kWideBlocks, 128},
     {kImc1, 8},
     {kPlanar411, 8, true},
@@ -39,7 +39,7 @@ constexpr SFormatRun kFormatRuns[] = {
     {kR16G16B16A16Unorm, 64},
     {kB8G8R8A8Unorm, 32},
     {kB5G6R5Unorm, 16},
-    {kR8Unorm, 8},
+    {90, 8},
     {kWithoutPixels, 0},
     {kCount, 0},
 };

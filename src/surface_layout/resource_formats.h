@@ -1,5 +1,5 @@
 // The memory manager's formats: indices into the platform's format table, which the kernel-mode
-// driver knows too. Those that nothing asks for have no name here.
+// driver knows too. Of those that nothing asks for only the size is known, so they have no name.
 #pragma once
 
 #include <cstdint>
@@ -22,11 +22,8 @@ enum : uint32_t {
     // Compressed formats, in blocks of 4 x 4 pixels. Those of the last are 8 pixels wide.
     kDxt1 = 9,
     kDxt2To5 = 10,
-    kBlock1 = 11,
-    kBlock2 = 12,
     kBlock4 = 14,
     kBlock5 = 15,
-    kBlock6 = 16,
     kWideBlocks = 18,
 
     // Planar video formats.
@@ -77,7 +74,6 @@ enum : uint32_t {
     kR16Unorm = 83,
     kR16Float = 87,
     kB5G5R5X1Unorm = 88,
-    kR8Unorm = 90,
     kMultisampleControl4Samples = 93,
     kA8Unorm = 94,
 

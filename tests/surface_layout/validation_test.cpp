@@ -52,7 +52,7 @@ TEST_F(ValidationTest, PlatformDecidesWhatItHolds) {
         {"no format", [](Params& p) { p.format = SarqFormat::kNone; }, kNever},
         {"format without pixels", [](Params& p) { p.format = SarqFormat::kWithoutPixels; }, kNever},
         {"format past the table", [](Params& p) { p.format = SarqFormat::kCount; }, kNever},
-        {"format of generation 7", [](Params& p) { p.format = SarqFormat::kBlock6; },
+        {"format of generation 7", [](Params& p) { p.format = SarqFormat::kPlanar411; },
             Dovr3D::kGeneration7},
         {"no tiling asked for", [](Params& p) { p.flags.placement = 0; }, kNever},
         {"no use", [](Params& p) { p.flags.usage = 0; }, kNever},
