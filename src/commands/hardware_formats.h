@@ -6,7 +6,7 @@
 namespace V6HDL::HardwareFormat {
 
 enum : uint32_t {
-#define SURFACE_FORMAT(number, name, hardwareNumber, ...) k##name = hardwareNumber,
+#define SURFACE_FORMAT(name, hardwareNumber, ...) k##name = hardwareNumber,
 #include "commands/surface_format_list.inc"
 #undef SURFACE_FORMAT
 

@@ -6,7 +6,7 @@
 namespace Dovr3D {
 
 enum class ESurfaceFormat : uint32_t {
-#define SURFACE_FORMAT(number, name, ...) name = number,
+#define SURFACE_FORMAT(name, ...) name,
 #include "commands/surface_format_list.inc"
 #undef SURFACE_FORMAT
 };

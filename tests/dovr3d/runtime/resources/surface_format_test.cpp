@@ -16,7 +16,7 @@ namespace {
 using sim::ENumber;
 
 constexpr std::pair<Dovr3D::ESurfaceFormat, const char*> kNames[] = {
-#define SURFACE_FORMAT(number, name, ...) {Dovr3D::ESurfaceFormat::name, #name},
+#define SURFACE_FORMAT(name, ...) {Dovr3D::ESurfaceFormat::name, #name},
 #include "commands/surface_format_list.inc"
 #undef SURFACE_FORMAT
 };
