@@ -69,24 +69,34 @@ std::optional<Fields> ReadFields(const std::string& name) {
     return fields;
 }
 
-TEST(SurfaceFormat, IsWhatItsNameSaysToTheHardware) {
-    uint32_t compared = 0;
-    for (const auto& [format, name] : kNames) {
-        const Dovr3D::SFormatDescription description = Dovr3D::DescribeFormat(format);
-        const std::optional<Fields> fields = ReadFields(std::string(name));
-        try {
-            const sim::SFormat& meant = sim::FormatOf(description.hardwareFormat);
-            if (!fields)
-                continue;
-            EXPECT_EQ(*fields, ReadFields(meant)) << name;
-            EXPECT_EQ(description.bitsPerElement, 8 * meant.bytes) << name;
-            EXPECT_EQ(description.isInteger, meant.IsInteger()) << name;
-            ++compared;
-        } catch (const eu::CRefusal&) {
-            // The simulator knows only what programs can ask for.
-        }
+// Null for a number that no program can have the driver use.
+const sim::SFormat* FindMeaning(uint32_t hardwareFormat) {
+    try {
+        return &sim::FormatOf(hardwareFormat);
+    } catch (const eu::CRefusal&) {
+        return nullptr;
     }
-    EXPECT_GT(compared, 90u);
+}
+
+TEST(SurfaceFormat, IsWhatItsNameSaysToTheHardware) {
+    for (uint32_t number = 0; number < 512; ++number) {
+        const sim::SFormat* meant = FindMeaning(number);
+        if (!meant)
+            continue;
+        bool isNamed = false;
+        for (const auto& [format, name] : kNames) {
+            const Dovr3D::SFormatDescription description = Dovr3D::DescribeFormat(format);
+            if (description.hardwareFormat != number)
+                continue;
+            isNamed = true;
+            if (const std::optional<Fields> fields = ReadFields(std::string(name))) {
+                EXPECT_EQ(*fields, ReadFields(*meant)) << name;
+                EXPECT_EQ(description.bitsPerElement, 8 * meant->bytes) << name;
+                EXPECT_EQ(description.isInteger, meant->IsInteger()) << name;
+            }
+        }
+        EXPECT_TRUE(isNamed) << number;
+    }
 }
 
 } // namespace
