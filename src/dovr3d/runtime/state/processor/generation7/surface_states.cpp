@@ -1,6 +1,7 @@
 // Views in the surface states of generation 7.
 #include <algorithm>
 
+#include "commands/hardware_formats.h"
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/auxiliary_record.h"
@@ -33,7 +34,7 @@ void EncodeBuffer(const CBufferState& view, ESurfaceFormat rawFormat, SurfaceSta
             elementBytes = rawBytes;
             type = V6HDL::ESurfaceType::Buffer;
         } else {
-            state.Set(SurfaceState::kFormat, Fields::kRawFormat);
+            state.Set(SurfaceState::kFormat, V6HDL::HardwareFormat::kRaw);
         }
     }
     state.Set(SurfaceState::kType, type);
