@@ -1,13 +1,17 @@
-// Loads the driver into a simulated machine, draws the scene and writes it to frame.png.
+// Loads the driver into a simulated machine, draws the scene and writes it to frame.png. Or lists a
+// command buffer that a debugger has saved on a real one.
 #include <png.h>
 
 #include <filesystem>
+#include <fstream>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <string_view>
 
 #include "demo/scene.h"
+#include "simulator/runtime/saved_batch.h"
 
 namespace {
 
@@ -17,6 +21,7 @@ constexpr UINT kHeight = kWidth * 9 / 16;
 struct SOptions {
     std::string_view generation = "7.5";
     bool lists = false;
+    std::string_view savedBatch; // the file to list instead of drawing
 };
 
 const std::map<std::string_view, uint32_t> kGenerations = {
@@ -25,13 +30,16 @@ const std::map<std::string_view, uint32_t> kGenerations = {
 std::optional<SOptions> ReadOptions(const std::vector<std::string_view>& arguments) {
     SOptions options;
     for (size_t i = 0; i < arguments.size(); ++i) {
-        if (arguments[i] == "--listing")
+        if (arguments[i] == "--listing") {
             options.lists = true;
-        else if (arguments[i] == "--generation" && ++i < arguments.size() &&
-                 kGenerations.contains(arguments[i]))
+            if (i + 1 < arguments.size() && !arguments[i + 1].starts_with("--"))
+                options.savedBatch = arguments[++i];
+        } else if (arguments[i] == "--generation" && ++i < arguments.size() &&
+                   kGenerations.contains(arguments[i])) {
             options.generation = arguments[i];
-        else
+        } else {
             return std::nullopt;
+        }
     }
     return options;
 }
@@ -47,6 +55,22 @@ void WritePng(const sim::SImage& picture, const std::filesystem::path& path) {
     file.format = PNG_FORMAT_RGB;
     if (!png_image_write_to_file(&file, path.string().c_str(), 0, bytes.data(), 0, nullptr))
         throw std::runtime_error("Can't write " + path.string() + ": " + file.message);
+}
+
+// Answers whether the file could be read to its end.
+bool ListFile(const SOptions& options) {
+    const std::string path(options.savedBatch);
+    std::ifstream file(path, std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator(file), {}};
+    if (!file || bytes.empty())
+        throw std::runtime_error("Can't read " + path + ", or it is empty.");
+    const sim::SSavedBatch batch =
+        sim::ListSavedBatch({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
+            kGenerations.at(options.generation));
+    std::cout << batch.listing << std::flush;
+    if (!batch.fault.empty())
+        std::cerr << path << ", " << batch.fault << '\n';
+    return batch.fault.empty();
 }
 
 // Answers whether the simulated machine had no complaint.
@@ -80,14 +104,16 @@ int main(int count, char** arguments) {
     const std::optional<SOptions> options = ReadOptions({arguments + 1, arguments + count});
     if (!options) {
         std::cerr
-            << "Usage: ./run [--generation 6|7|7.5] [--listing]\n"
+            << "Usage: ./run [--generation 6|7|7.5] [--listing [FILE]]\n"
                "Draws a scene through the driver on a simulated GPU and writes it to frame.png.\n"
-               "  --generation  the GPU to simulate; 7.5 without it\n"
-               "  --listing     print the commands of every batch, and every kernel\n";
+               "  --generation    the GPU to simulate; 7.5 without it\n"
+               "  --listing       print the commands of every batch, and every kernel\n"
+               "  --listing FILE  print a command buffer instead that a debugger has saved on a\n"
+               "                  machine with a GPU of that generation\n";
         return 2;
     }
     try {
-        return Run(*options) ? 0 : 1;
+        return (options->savedBatch.empty() ? Run(*options) : ListFile(*options)) ? 0 : 1;
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';
         return 1;

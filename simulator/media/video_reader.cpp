@@ -158,6 +158,14 @@ std::vector<SVideoCommand> ReadVideoBatch(
     return commands;
 }
 
+SNamedWords NameVideoCommand(std::span<const uint32_t> words) {
+    if (!Bit(words[0], 31))
+        return {FormOf(words[0]).name, LengthOf(words[0])};
+    if (!std::ranges::count(kForms, OpcodeOf(words[0]), &SForm::opcode))
+        Refuse("a block of addresses for an unknown command");
+    return {"AddressBlock", LengthOf(words[0])};
+}
+
 std::vector<SVideoCommand> ReadSecondLevelVideoBatch(std::span<const uint8_t> bytes) {
     std::vector<SVideoCommand> commands;
     for (size_t size; bytes.size() >= 4; bytes = bytes.subspan(size)) {
