@@ -87,7 +87,6 @@ constexpr SForm kForms[] = {
     {"FlushAndWrite", kFlushAndWrite, kRender, 0},
 };
 
-constexpr uint32_t kMediaHeader = 0x00010AEB;
 constexpr uint32_t kHeaderWords = 4;
 constexpr uint32_t kCompositionWorkload = 11;
 constexpr uint32_t kStateUnit = 32;

@@ -127,7 +127,7 @@ void ApplyBlock(const SBatch& batch, std::span<const uint32_t> block, SVideoComm
 std::vector<SVideoCommand> ReadVideoBatch(
     const SBatch& batch, std::span<const D3DDDI_PATCHLOCATIONLIST> patches) {
     std::vector<uint32_t> words = batch.words;
-    if (words.size() < kHeaderWords || (words[0] & 0xFFEFFFFF) != 0x00010AEB)
+    if (words.size() < kHeaderWords || (words[0] & ~kRepeatsTail) != kMediaHeader)
         Refuse("a batch without a header");
     std::vector<bool> isPatched(words.size());
     for (const D3DDDI_PATCHLOCATIONLIST& patch : patches) {

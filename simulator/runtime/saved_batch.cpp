@@ -14,10 +14,7 @@ namespace {
 using Words = std::span<const uint32_t>;
 
 constexpr size_t kHeaderWords = 4;
-constexpr uint32_t kMediaHeader = 0x00010AEB;
 constexpr uint32_t kOverlayHeader = 0x00000AEB;
-// Some adapters get it in the header of media batches.
-constexpr uint32_t kRepeatsTail = 1 << 20;
 
 struct SEngine {
     const char* name;
