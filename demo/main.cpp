@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <iterator>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -21,7 +20,7 @@ constexpr UINT kHeight = kWidth * 9 / 16;
 struct SOptions {
     std::string_view generation = "7.5";
     bool lists = false;
-    std::string_view savedBatch; // the file to list instead of drawing
+    std::optional<std::filesystem::path> savedBatch; // the file to list instead of drawing
 };
 
 const std::map<std::string_view, uint32_t> kGenerations = {
@@ -58,18 +57,18 @@ void WritePng(const sim::SImage& picture, const std::filesystem::path& path) {
 }
 
 // Answers whether the file could be read to its end.
-bool ListFile(const SOptions& options) {
-    const std::string path(options.savedBatch);
-    std::ifstream file(path, std::ios::binary);
-    const std::vector<char> bytes{std::istreambuf_iterator(file), {}};
-    if (!file || bytes.empty())
-        throw std::runtime_error("Can't read " + path + ", or it is empty.");
-    const sim::SSavedBatch batch =
-        sim::ListSavedBatch({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-            kGenerations.at(options.generation));
+bool ListFile(const std::filesystem::path& path, uint32_t generation) {
+    constexpr uintmax_t kMostBytes = 64 << 20; // far more than the driver ever asks for
+    const uintmax_t size = std::filesystem::file_size(path);
+    if (size > kMostBytes)
+        throw std::runtime_error(path.string() + " is too large for a command buffer.");
+    std::vector<uint8_t> bytes(size);
+    if (!std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(bytes.data()), size))
+        throw std::runtime_error("Can't read " + path.string());
+    const sim::SSavedBatch batch = sim::ListSavedBatch(bytes, generation);
     std::cout << batch.listing << std::flush;
     if (!batch.fault.empty())
-        std::cerr << path << ", " << batch.fault << '\n';
+        std::cerr << path.string() << ", " << batch.fault << '\n';
     return batch.fault.empty();
 }
 
@@ -113,7 +112,9 @@ int main(int count, char** arguments) {
         return 2;
     }
     try {
-        return (options->savedBatch.empty() ? Run(*options) : ListFile(*options)) ? 0 : 1;
+        if (options->savedBatch)
+            return ListFile(*options->savedBatch, kGenerations.at(options->generation)) ? 0 : 1;
+        return Run(*options) ? 0 : 1;
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';
         return 1;
