@@ -109,7 +109,8 @@ const SForm& FormOf(uint32_t word, EEngines engine) {
 uint32_t LengthOf(const SForm& form, uint32_t word) {
     if (form.words == 1 || form.opening == kJump)
         return form.words;
-    const uint32_t length = Bits(word, word >> 27 == 0xE ? 15 : 7, 0) + 2;
+    const uint32_t highestBit = word >> 27 == 0xE ? 15 : Bits(word, 30, 29) ? 7 : 5;
+    const uint32_t length = Bits(word, highestBit, 0) + 2;
     if (form.words && length != form.words)
         Refuse(form.name, " has ", length, " words instead of ", form.words);
     return length;

@@ -56,6 +56,10 @@ TEST(SavedBatch, IsListedAsItsEngineReadsIt) {
             "batch of " + std::to_string(4 * words.size()) + " bytes for " + listing);
         EXPECT_EQ(batch.fault, "");
     }
+    // Bit 7 of a flush is no part of its length. No other engine can skip what follows.
+    Words flushed = {0x00010AEB, 0, 0, 0x4000, 0x13000081, 4, 0, 0, 0x70000003, 0, 0, 0, 0};
+    flushed.resize(200);
+    EXPECT_THAT(List(flushed).listing, HasSubstr("for the video engine"));
 }
 
 TEST(SavedBatch, TellsWhereItCannotBeRead) {
