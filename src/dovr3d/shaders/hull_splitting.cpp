@@ -56,7 +56,7 @@ private:
         SafeRelease(phases_.GetElement(second));
         phases_.GetElement(first) = merged;
         std::shift_left(phases_.begin() + second, phases_.end(), 1);
-        phases_.Resize(phases_.GetSize() - 1);
+        (void)phases_.Resize(phases_.GetSize() - 1); // That takes no memory.
         return true;
     }
 

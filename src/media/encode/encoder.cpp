@@ -77,7 +77,7 @@ HRESULT CEncoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& argum
     case EEncodeFunction::Search:
     case EEncodeFunction::Pack:
     case EEncodeFunction::SearchAndPack:
-        return Execute(function, input);
+        return Do(function, input);
     case EEncodeFunction::GetBufferCount:
         return GetEncodeBufferCount(context_.setup, output);
     case EEncodeFunction::GetBufferDescriptions:
@@ -134,7 +134,7 @@ bool CEncoder::CanDo(EEncodeFunction function) const {
     return function == EEncodeFunction::Search ? setup.Searches() : setup.Packs();
 }
 
-HRESULT CEncoder::Execute(EEncodeFunction function, std::span<const uint8_t> input) {
+HRESULT CEncoder::Do(EEncodeFunction function, std::span<const uint8_t> input) {
     SEncodeInput request;
     if (!CanDo(function) || !ReadRecord(input, request))
         return E_INVALIDARG;

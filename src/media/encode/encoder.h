@@ -35,7 +35,7 @@ private:
     HRESULT QueryStatus(std::span<uint8_t> output);
 
     bool CanDo(EEncodeFunction function) const;
-    HRESULT Execute(EEncodeFunction function, std::span<const uint8_t> input);
+    HRESULT Do(EEncodeFunction function, std::span<const uint8_t> input);
     HRESULT Encode(SEncodePicture& picture);
     // Lets each engine that reads the source wait for those who write it, and the kernels for all
     // that they search.

@@ -37,10 +37,12 @@ protected:
         clears = context->GetClearProcessor();
     }
     void TearDown() override {
-        context->GetCommandTransport()->Flush();
+        Flush();
         for (CResource*& resource : resources_)
             SafeRelease(resource);
     }
+
+    void Flush() { EXPECT_EQ(context->GetCommandTransport()->Flush(), kSuccess); }
 
     CPrivate2DResource& Make(SPrivateSurfaceDescription description, uint32_t bits = 32) {
         description.bitsPerElement = bits;
@@ -84,7 +86,7 @@ protected:
         return *buffer;
     }
     Words Read(CPrivateResource& buffer, uint32_t count) {
-        context->GetCommandTransport()->Flush();
+        Flush();
         Words words(count);
         std::memcpy(words.data(), buffer.Lock(LockFlags::kReadOnly), 4 * count);
         buffer.Unlock();
@@ -94,18 +96,18 @@ protected:
     // The work goes into a batch that is thrown away.
     template <class Work>
     void Lose(Work work) {
-        context->GetCommandTransport()->Flush();
+        Flush();
         work();
-        context->GetCommandTransport()->Flush(FlushFlags::kDiscardBatch);
+        (void)context->GetCommandTransport()->Flush(FlushFlags::kDiscardBatch);
     }
 
     // What `work` sends, in a batch of its own.
     template <class Work>
     std::vector<sim::SCommand> Record(Work work) {
-        context->GetCommandTransport()->Flush();
+        Flush();
         kernel.keepsSubmissions = true;
         work();
-        context->GetCommandTransport()->Flush();
+        Flush();
         const sim::SSubmission& last = kernel.Submissions().back();
         sim::SBatch batch{last.words, {}};
         std::vector<uint8_t> memory(1 << 24);
@@ -124,7 +126,7 @@ protected:
         EXPECT_EQ(clears->CopySurface({copy, R8G8B8A8Uint},
                       {slice.resource, R8G8B8A8Uint, slice.level, slice.first}, 1),
             kSuccess);
-        context->GetCommandTransport()->Flush();
+        Flush();
         const uint8_t* bytes = copy.Lock(LockFlags::kReadOnly);
         Words texels(side * side);
         for (uint32_t row = 0; row < side; ++row)

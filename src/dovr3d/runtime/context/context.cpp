@@ -41,7 +41,7 @@ uint32_t CContext::Reset(CContext*& context) {
     Dovr3D::SafeRelease(context->clearProcessor_);
     context->constantBufferStream_->ReleaseSlots();
     context->ReleaseStateProcessor();
-    context->commandTransport_->Flush(FlushFlags::kDiscardBatch);
+    (void)context->commandTransport_->Flush(FlushFlags::kDiscardBatch); // This submits nothing.
     Dovr3D::SafeRelease(context->commandTransport_);
 
     const uint32_t result = CreateMembers(

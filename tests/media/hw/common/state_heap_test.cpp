@@ -29,7 +29,8 @@ protected:
 
     std::vector<uint8_t> code = std::vector<uint8_t>(1000, 0xCC);
     SMediaKernel kernels[8];
-    std::optional<CStateHeap> heap;
+    struct CHeap final : CStateHeap {};
+    std::optional<CHeap> heap;
 };
 ON_EACH_GENERATION(MediaHeap);
 

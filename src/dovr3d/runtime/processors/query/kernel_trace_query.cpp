@@ -155,8 +155,10 @@ uint32_t DispatchKernelTrace(
     state.SetComputeShader(shader);
     state.BindInstrumentationUav(&view);
 
-    const uint32_t result = ValidateAndDispatch(context, x, y, z);
-    context.GetCommandTransport()->Flush();
+    uint32_t result = ValidateAndDispatch(context, x, y, z);
+    const uint32_t sent = context.GetCommandTransport()->Flush();
+    if (Succeeded(result))
+        result = sent;
     // The record must not keep the trace's buffer alive.
     state.BindInstrumentationUav(nullptr);
     spare->vorn7.kernelTrace = nullptr;
