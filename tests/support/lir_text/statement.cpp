@@ -182,7 +182,7 @@ private:
 };
 
 std::string_view Trim(std::string_view line) {
-    line = line.substr(0, line.find(';'));
+    line = {line.begin(), std::ranges::find(line, ';')};
     const auto isSpace = [](char letter) {
         return std::isspace(static_cast<unsigned char>(letter));
     };
