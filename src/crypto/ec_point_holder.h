@@ -19,6 +19,7 @@ public:
     EcCurve& Curve() const { return *curve_; }
     EcPointState Validate() const { return EcValidatePoint(point_, *curve_); }
 
+    // No caller reaches this.
     void GetAffine(BigNum& x, BigNum& y) const { EcPointToAffine(&x, &y, point_, *curve_); }
 
     // k times this point.

@@ -308,8 +308,8 @@ public:
     explicit CShaderFunctionTableDecl(uint32_t capacity)
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
-    // SetFunctionTable and GetFunctionTable answer as SetInterface and GetInterface do. No caller
-    // reaches this.
+    // SetFunctionTable and GetFunctionTable answer as SetInterface and GetInterface do.
+    // No caller reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 

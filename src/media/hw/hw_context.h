@@ -34,9 +34,8 @@ public:
     // Tells of the blts that had a status id and are not yet reported as done, the newest first.
     void QueryRenderStatus(std::span<SRenderStatus> entries);
 
-    // An NV12 surface that lasts until another size is asked for.
+    // An NV12 surface that lasts until another size is asked for. No caller reaches this.
     HRESULT GetScratchSurface(uint32_t width, uint32_t height, MediaOsSurface& surface);
-    MediaHwInterface& GetHwInterface() { return hw_; }
 
 private:
     explicit MediaHwContext(CMediaDevice& device);

@@ -51,7 +51,7 @@ public:
     }
 
     // Encodes a whole "mov" that runs in all channels, whatever their mask. A vertical stride
-    // without a code counts as 4.
+    // without a code counts as 4. No caller reaches this.
     void EncodeMoveToMessage(
         const SMessageMove& move, uint32_t verticalStride, std::optional<SEUSwizzle> swizzle = {});
 

@@ -75,10 +75,6 @@ public:
     ESampleParameter GetSourceParameter(uint32_t source) const {
         return source < GetParameterCount() ? sourceParameters_[source] : ESampleParameter::None;
     }
-    // The place of the source's first register in the payload, counted from the end of the header.
-    uint32_t GetPayloadPosition(uint32_t source) const {
-        return GetMessagePlace(source) * options_.registerCount;
-    }
     // Whether the message cannot do without a header.
     bool NeedsMessageHeader() const;
     // A bit for each component that is answered. Components that were dropped keep their place when

@@ -60,9 +60,9 @@ public:
     void OnBatchLost();
 
     // Map and unmap the blocks of the results. They are mapped from the start; while they aren't,
-    // no result can be read. False when a page refuses.
+    // no result can be read. False when a page refuses. No caller reaches this.
     bool MapResults();
-    bool UnmapResults(); // No caller reaches this.
+    bool UnmapResults();
 
     bool IsGeneration7Processor() const;
     // The types of a performance tool's queries that this generation has, whether or not its
