@@ -276,6 +276,7 @@ private:
 
 class CShaderInterfaceDecl : public CShaderRecordDecl<SShaderInterfaceDeclType> {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderInterfaceDecl*& out) {
         return CreateObject(out, capacity);
     }
@@ -302,6 +303,7 @@ struct SShaderFunctionTableDeclType {
 
 class CShaderFunctionTableDecl : public CShaderRecordDecl<SShaderFunctionTableDeclType> {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderFunctionTableDecl*& out) {
         return CreateObject(out, capacity);
     }
@@ -319,6 +321,7 @@ private:
 
 class CShaderFunctionBodyDecl : public CShaderFiniteDecl {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderFunctionBodyDecl*& out) {
         return CreateObject(out, capacity);
     }

@@ -207,6 +207,7 @@ public:
         opcodeToken_.SetHasResourceDimension(true);
     }
     EResourceDimension GetResourceDimension() const { return resourceDimension_; }
+    // No caller reaches this.
     void SetHasResourceDimension(bool on) { opcodeToken_.SetHasResourceDimension(on); }
     bool HasResourceDimension() const { return opcodeToken_.HasResourceDimension(); }
 

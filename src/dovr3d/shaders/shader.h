@@ -154,7 +154,7 @@ public:
     void SetKernelTraceMode(uint32_t mode) { kernelTraceMode_ = mode; } // No caller reaches this.
     uint32_t GetKernelTraceMode() const { return kernelTraceMode_; }
     // Computes the hash of the encoded instructions.
-    uint32_t ComputeHash();
+    uint32_t ComputeHash(); // No caller reaches this.
     uint64_t GetHash() const { return hash_; }
     // Set for a vertex shader that is created on another thread than the device's.
     void SetBuiltAsynchronously(bool on) { isBuiltAsynchronously_ = on; }

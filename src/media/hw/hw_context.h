@@ -26,7 +26,7 @@ public:
     uint32_t GetRenderCount() const; // No caller reaches this.
 
     // Which cadence the film-mode detector has found. E_FAIL where the adapter detects no film.
-    HRESULT GetFilmModeResult(SFilmModeResult& result) const;
+    HRESULT GetFilmModeResult(SFilmModeResult& result) const; // No caller reaches this.
     // `frame` counts the frames that the deinterlacer has seen, from 0 on. E_FAIL for a frame that
     // is not among the last 64.
     HRESULT GetFrameStatistics(uint32_t frame, SFrameStatistics& statistics);

@@ -70,6 +70,7 @@ public:
     void SetThreeSourceWriteMask(uint32_t mask) {
         instruction_.Set(EUField::kThreeSourceWriteMask, mask);
     }
+    // No caller reaches this.
     void SetThreeSourceWriteMask(bool x, bool y, bool z, bool w) {
         SetThreeSourceWriteMask(x | y << 1 | z << 2 | w << 3);
     }

@@ -70,7 +70,6 @@ public:
     // No caller reaches this.
     void ResetVirtualRegisterCounters() { numbering_.virtualCount = renumberingCounter_ = 0; }
 
-    bool IsRegister(uint32_t reg) const { return reg < numbering_.GetEnd(); }
     uint32_t ValidRegister(uint32_t reg) const { return numbering_.GetValid(reg); }
 
     // How many hardware registers each component of a value has: 1 or 2.

@@ -57,7 +57,6 @@ public:
     CVorn6CSSampleInstruction(CMultiPoolAllocator& pool, const SSampleOperation& operation,
         uint32_t simdWidth, const SSampleOptions& options);
 
-    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SSampleOptions& GetOptions() const { return options_; }
 
     // Tells that the resource is one of those that the shader may write.

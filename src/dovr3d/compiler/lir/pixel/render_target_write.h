@@ -50,7 +50,6 @@ public:
         const SRenderTargetWriteOptions& options);
 
     const SRenderTargetWriteForm& GetForm() const { return form_; }
-    const SRenderTargetWriteOptions& GetOptions() const { return options_; }
 
     // Whether the message wants the source cut to 0 … 1. Whoever writes its value right into the
     // payload must do that.

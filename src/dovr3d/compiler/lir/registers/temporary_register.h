@@ -48,7 +48,7 @@ public:
     CTemporaryRegister(const CTemporaryRegister&) = delete;
     CTemporaryRegister& operator=(const CTemporaryRegister&) = delete;
 
-    CChannelSerialRegisterScope& GetOwner() const { return owner_; }
+    CChannelSerialRegisterScope& GetOwner() const { return owner_; } // No caller reaches this.
     uint32_t GetRows() const { return shape_.rows; }
     uint32_t GetColumns() const { return shape_.columns; } // No caller reaches this.
     uint32_t GetHalves() const { return shape_.halves; }   // No caller reaches this.
