@@ -138,8 +138,6 @@ public:
     COutcome RunLoaded();
     const CKernel& GetKernel() const { return kernel_; }
 
-    uint64_t GetExecutedCount() const { return executed_; }
-
 private:
     COutcome Run(SCode code, bool isFragment);
     COutcome RunLoaded(bool isFragment);

@@ -48,8 +48,6 @@ public:
     // The bytes written so far. Patch entries count from the start of the buffer, too.
     uint32_t GetOffset() const { return offset_; }
     uint32_t GetRemaining() const { return fits_ ? buffer_.size() - offset_ : 0; }
-    // Goes back to an offset that GetOffset has answered. A failure since then is forgotten.
-    void Rewind(uint32_t offset) { *this = CCommandWriter(buffer_, offset); }
     // Makes Fits answer false: the caller can't write a command, for a reason other than its size.
     void Fail() { fits_ = false; }
 

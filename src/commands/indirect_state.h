@@ -6,11 +6,6 @@
 
 namespace V6HDL {
 
-inline constexpr uint32_t kBindingTableAlignment = 32;
-inline constexpr uint32_t kSamplerAlignment = 32;
-inline constexpr uint32_t kBorderColorAlignment = 32;
-inline constexpr uint32_t kPushConstantAlignment = 32;
-
 enum class EHardwareBlendFactor : uint32_t {
     One = 1,
     SourceColor,

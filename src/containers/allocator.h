@@ -43,8 +43,8 @@ public:
     static void FreeObject(void* object) noexcept { FreeMemory(object); }
 
     // The storage begins at the first multiple of the alignment strictly above the block's address
-    // + 8; the eight bytes before it hold that address. An alignment of 0 asks for none. No caller
-    // reaches this.
+    // + 8; the eight bytes before it hold that address. An alignment of 0 asks for none.
+    // No caller reaches this, nor the next function.
     static void* AllocateAlignedStorage(uint64_t size, uint32_t alignment) noexcept;
     static void FreeAlignedStorage(void* storage) noexcept;
 };

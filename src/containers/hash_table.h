@@ -31,7 +31,7 @@ public:
         bool operator==(const CHashKey& other) const { return Equals(other.key_, other.hash_); }
 
         const Key& GetKey() const { return key_; }
-        uint32_t GetHashCode() const { return hash_; }
+        uint32_t GetHashCode() const { return hash_; } // No caller reaches this.
 
     private:
         friend CHashTable;

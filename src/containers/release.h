@@ -18,7 +18,7 @@ void SafeDeleteArray(T*& objects) {
     objects = nullptr;
 }
 
-// Frees a block of memory that AllocateMemory has answered.
+// Frees a block of memory that AllocateMemory has answered. No caller reaches this.
 template <class T>
 void SafeFree(T*& block) {
     FreeMemory(block);
@@ -26,7 +26,7 @@ void SafeFree(T*& block) {
 }
 
 // Deletes an object. Unlike the other functions here, this one leaves the caller's pointer as it
-// is.
+// is. No caller reaches this.
 template <class T>
 void DeleteObject(T* object) {
     delete object;

@@ -73,12 +73,13 @@ int BigNumSignum(const BigNum& number);
 // A destination may be any of the operands, but two destinations must differ.
 ArithmeticStatus BigNumAdd(const BigNum& a, const BigNum& b, BigNum& sum);
 ArithmeticStatus BigNumSubtract(const BigNum& a, const BigNum& b, BigNum& difference);
+// No caller reaches this.
 ArithmeticStatus BigNumMultiply(const BigNum& a, const BigNum& b, BigNum& product);
 // sum += a * b
 // No caller reaches this.
 ArithmeticStatus BigNumMultiplyAdd(const BigNum& a, const BigNum& b, BigNum& sum);
 
-// The quotient is rounded towards zero; the remainder has the sign of a.
+// The quotient is rounded towards zero; the remainder has the sign of a. No caller reaches this.
 ArithmeticStatus BigNumDivide(
     const BigNum& a, const BigNum& b, BigNum& quotient, BigNum& remainder);
 // The remainder from 0 to |modulus| - 1.

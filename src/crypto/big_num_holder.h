@@ -26,6 +26,6 @@ private:
 
 // The constants 1 and 2; read-only, for any thread.
 inline constinit const BigNumHolder<1> BigNumConstOne(1);
-inline constinit const BigNumHolder<1> BigNumConstTwo(2);
+inline constinit const BigNumHolder<1> BigNumConstTwo(2); // No caller reaches this.
 
 } // namespace crypto

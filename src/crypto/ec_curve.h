@@ -71,6 +71,7 @@ ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve);
 // No caller reaches this.
 ArithmeticStatus EcCurveSetCustom(const SEcCurveParameters& parameters, EcCurve& curve);
 
+// No caller reaches this.
 inline int EcCurveGetOrderBits(const EcCurve& curve) {
     return BigNumBitLength(curve.parameters.n);
 }

@@ -19,9 +19,10 @@ public:
     EcCurve& Curve() const { return *curve_; }
     EcPointState Validate() const { return EcValidatePoint(point_, *curve_); }
 
+    // No caller reaches this.
     void GetAffine(BigNum& x, BigNum& y) const { EcPointToAffine(&x, &y, point_, *curve_); }
 
-    // k times this point.
+    // k times this point. No caller reaches this.
     EcPointHolder Multiply(const BigNum& k) const {
         EcPointHolder product(*curve_);
         EcMultiplyPoint(point_, k, product.point_, *curve_);

@@ -17,7 +17,7 @@ public:
 
     const BigNum& Value() const { return value_; }
 
-    // Answers false, and keeps its value, when the generator cannot work.
+    // Answers false, and keeps its value, when the generator cannot work. No caller reaches this.
     [[nodiscard]] bool SetRandom(RandomGenerator& generator) {
         // So many bits more than the order has that no remainder is likelier than another.
         BigNumHolder<kMostWords> drawn;

@@ -14,12 +14,13 @@ constexpr bool IsPowerOfTwo(uint32_t value) {
     return (value & (value - 1)) == 0;
 }
 
+// No caller reaches this.
 constexpr uint32_t Log2OfPowerOfTwo(int32_t value) {
     return HighestSetBit(value);
 }
 
 // The smallest power of two that is not below the value; 0 stays 0. Answers 0 when the value is
-// negative or the power needs 32 bits.
+// negative or the power needs 32 bits. No caller reaches this.
 constexpr uint32_t NextPowerOfTwo(int32_t value) {
     if (value < 0)
         return 0;

@@ -49,6 +49,7 @@ extern std::atomic<SDebugSettings*> debugSettings;
 void ResetDebugSettings();
 
 [[gnu::format(printf, 2, 3)]] void DebugPrintUmd(uint32_t level, const char* format, ...);
+// For the other components. No caller reaches this.
 [[gnu::format(printf, 2, 3)]] void DebugPrintSarq(uint32_t level, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void DebugPrintD3d(uint32_t level, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void DebugPrintDxva(uint32_t level, const char* format, ...);
@@ -58,7 +59,9 @@ void ResetDebugSettings();
 void DebugOutput(const char* prefix, const char* message);
 
 // Appends to a file, made when there is none. A bare name lies in the process's current folder.
+// No caller reaches this.
 [[gnu::format(printf, 2, 3)]] void LogToFile(const char* fileName, const char* format, ...);
 
 // Hands up to 255 characters to the log file object "orbin.log", which takes none (see OsFileNT).
+// No caller reaches this.
 [[gnu::format(printf, 1, 2)]] void LogToOsFile(const char* format, ...);

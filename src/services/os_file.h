@@ -1,4 +1,5 @@
 // A log file that is written through an object.
+// No caller reaches this: it serves LogToOsFile alone.
 #pragma once
 
 #include <cstdint>

@@ -10,13 +10,13 @@
 class CRegistryKey {
 public:
     CRegistryKey() = default;
-    CRegistryKey(HKEY root, const char* subkey, REGSAM access)
-        : status_(RegOpenKeyExA(root, subkey, 0, access, &key_)) {}
-    CRegistryKey(CRegistryKey&& other) noexcept
-        : key_(std::exchange(other.key_, nullptr)), status_(other.status_) {}
+    // Without a key when it can't be opened.
+    CRegistryKey(HKEY root, const char* subkey, REGSAM access) {
+        RegOpenKeyExA(root, subkey, 0, access, &key_);
+    }
+    CRegistryKey(CRegistryKey&& other) noexcept : key_(std::exchange(other.key_, nullptr)) {}
     CRegistryKey& operator=(CRegistryKey other) noexcept {
         std::swap(key_, other.key_);
-        status_ = other.status_;
         return *this;
     }
     ~CRegistryKey() {
@@ -26,7 +26,6 @@ public:
 
     explicit operator bool() const { return key_; }
     HKEY Get() const { return key_; }
-    LSTATUS GetOpenStatus() const { return status_; }
 
     // Reads a value of any type. One that is shorter than the variable leaves its other bytes as
     // they are; a failure leaves all of them.
@@ -46,5 +45,4 @@ public:
 
 private:
     HKEY key_ = nullptr;
-    LSTATUS status_ = ERROR_FILE_NOT_FOUND;
 };

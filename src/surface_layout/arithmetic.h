@@ -40,7 +40,7 @@ constexpr uint64_t MultiplyClipped(uint64_t a, uint64_t b) {
 }
 
 // The nearest integer, halves to the even one, modulo 256. Adding 1.5 * 2^23 leaves no bits for a
-// fraction, so that the sum's lowest byte is the answer.
+// fraction, so that the sum's lowest byte is the answer. No caller reaches this.
 constexpr uint8_t RoundToByte(float value) {
     return static_cast<uint8_t>(std::bit_cast<uint32_t>(value + 12582912.0f));
 }

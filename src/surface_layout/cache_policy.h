@@ -9,6 +9,7 @@
 // The byte of cache control that the GPU's surface descriptions take.
 uint8_t SarqResGetGpuCacheRecommendation(const SarqResInfo* info); // No caller reaches this.
 
+// No caller reaches this.
 inline bool SarqResGetCpuCacheType(const SarqResInfo* info) {
     return info->tex.flags.placement & SarqPlacement::kCpuCached;
 }

@@ -40,5 +40,5 @@ static_assert(offsetof(SarqOffsetRequest, renderOffset) == 40);
 uint32_t SarqResGetOffset(const SarqResInfo* info, SarqOffsetRequest* request);
 uint32_t SarqTexGetMipMapOffset(const SarqTexInfo& tex, SarqOffsetRequest& request);
 
-// The byte offset as the GPU (with kRender) or the processor sees it.
+// The byte offset as the GPU (with kRender) or the processor sees it. No caller reaches this.
 uint32_t SarqGetMipMapByteAddress(const SarqTexInfo& tex, const SarqOffsetRequest& request);

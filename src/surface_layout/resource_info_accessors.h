@@ -9,15 +9,6 @@
 inline SarqType SarqResGetResourceType(const SarqResInfo* info) {
     return info->tex.type;
 }
-inline uint32_t SarqResGetResourceFormat(const SarqResInfo* info) {
-    return info->tex.format;
-}
-inline uint32_t SarqResGetBitsPerPixel(const SarqResInfo* info) {
-    return info->tex.bitsPerPixel;
-}
-inline void SarqResGetFlags(const SarqResInfo* info, SarqResFlags* flags) {
-    *flags = info->tex.flags;
-}
 inline uint32_t SarqResGetBaseWidth(const SarqResInfo* info) {
     return info->tex.baseWidth;
 }
@@ -30,15 +21,6 @@ inline uint32_t SarqResGetDepth(const SarqResInfo* info) {
 inline uint32_t SarqResGetMaxLod(const SarqResInfo* info) {
     return info->tex.maxLod;
 }
-inline uint32_t SarqResGetArraySize(const SarqResInfo* info) {
-    return info->tex.arraySize;
-}
-inline uint32_t SarqResGetNumSamples(const SarqResInfo* info) {
-    return info->tex.samples;
-}
-inline uint32_t SarqResGetSamplePattern(const SarqResInfo* info) {
-    return info->tex.samplePattern;
-}
 
 // The pitch for processor access.
 inline uint32_t SarqResGetPitch(const SarqResInfo* info) {
@@ -50,22 +32,12 @@ inline uint32_t SarqResGetRenderPitch(const SarqResInfo* info) {
 inline uint32_t SarqResGetSize(const SarqResInfo* info) {
     return info->tex.renderSize;
 }
-inline uint32_t SarqResGetHAlign(const SarqResInfo* info) {
-    return info->tex.horizontalAlignment;
-}
-inline uint32_t SarqResGetVAlign(const SarqResInfo* info) {
-    return info->tex.verticalAlignment;
-}
 inline bool SarqResIsArraySpacingSingleLod(const SarqResInfo* info) {
     return info->tex.arraySpacingSingleLod;
 }
 // 1 when the levels lie to the right of level 0, 0 when they lie below it.
 inline uint32_t SarqResGetTextureLayout(const SarqResInfo* info) {
     return info->tex.flags.placement & SarqPlacement::kMipsRight ? 1 : 0;
-}
-inline uint32_t SarqResGetTallBufferHeight(const SarqResInfo* info) {
-    return info->tex.flags.usage & SarqUsage::kStereo ? info->tex.tallBufferHeight
-                                                      : info->tex.baseHeight;
 }
 
 enum class SarqTileType : uint32_t { X = 0, Y = 1, Linear = 2 };
@@ -82,6 +54,37 @@ inline SarqTileType SarqResGetTileType(const SarqResInfo* info) {
 inline uint32_t SarqResGetMsFormat(const SarqResInfo* info) {
     return info->tex.runtimeFormat;
 }
+
+// ---- No caller reaches this.
+
+inline uint32_t SarqResGetResourceFormat(const SarqResInfo* info) {
+    return info->tex.format;
+}
+inline uint32_t SarqResGetBitsPerPixel(const SarqResInfo* info) {
+    return info->tex.bitsPerPixel;
+}
+inline void SarqResGetFlags(const SarqResInfo* info, SarqResFlags* flags) {
+    *flags = info->tex.flags;
+}
+inline uint32_t SarqResGetArraySize(const SarqResInfo* info) {
+    return info->tex.arraySize;
+}
+inline uint32_t SarqResGetNumSamples(const SarqResInfo* info) {
+    return info->tex.samples;
+}
+inline uint32_t SarqResGetSamplePattern(const SarqResInfo* info) {
+    return info->tex.samplePattern;
+}
+inline uint32_t SarqResGetHAlign(const SarqResInfo* info) {
+    return info->tex.horizontalAlignment;
+}
+inline uint32_t SarqResGetVAlign(const SarqResInfo* info) {
+    return info->tex.verticalAlignment;
+}
+inline uint32_t SarqResGetTallBufferHeight(const SarqResInfo* info) {
+    return info->tex.flags.usage & SarqUsage::kStereo ? info->tex.tallBufferHeight
+                                                      : info->tex.baseHeight;
+}
 inline bool SarqResIsRotated(const SarqResInfo* info) {
     return info->rotated;
 }
@@ -94,7 +97,6 @@ inline void SarqResGetRuntimeFlags(const SarqResInfo* info, uint32_t* flags) {
 inline uint32_t SarqResGetVidPnSourceId(const SarqResInfo* info) {
     return info->vidPnSourceId;
 }
-
 inline void* SarqResGetSystemMemory(const SarqResInfo* info) {
     return info->systemMemory;
 }
@@ -106,9 +108,9 @@ inline uint64_t SarqResGetPrivateData(const SarqResInfo* info) {
 }
 
 // The size of a level in pixels, rounded as it lies in memory.
-uint32_t SarqResGetMipWidth(const SarqResInfo* info, uint32_t lod);  // No caller reaches this.
-uint32_t SarqResGetMipHeight(const SarqResInfo* info, uint32_t lod); // No caller reaches this.
+uint32_t SarqResGetMipWidth(const SarqResInfo* info, uint32_t lod);
+uint32_t SarqResGetMipHeight(const SarqResInfo* info, uint32_t lod);
 
 // Whether the samples of a pixel lie beside each other, as depth and stencil keep them, and not in
 // slices of their own.
-bool SarqResIsMsaaFormatDepthStencil(const SarqResInfo* info); // No caller reaches this.
+bool SarqResIsMsaaFormatDepthStencil(const SarqResInfo* info);

@@ -11,10 +11,6 @@ namespace {
 
 using namespace vc1;
 
-// The references whose intensity can be changed, in the order of the flags that say whether it is.
-// ForwardBefore is an earlier change of the forward reference.
-enum class EChange { Backward, Forward, ForwardBefore };
-
 constexpr uint32_t kVectorLine = 64;
 
 std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(

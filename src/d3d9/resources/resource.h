@@ -48,7 +48,7 @@ public:
 
     explicit D3DRESOURCE(LH_D3DDEVICE& device) : device_(device) { IncRefCount(); }
     ~D3DRESOURCE() override;
-    void AddRef() { IncRefCount(); }
+    void AddRef() { IncRefCount(); } // No caller reaches this.
     // Gives one reference back. Ignores null.
     static void Release(D3DRESOURCE* resource);
 
@@ -74,10 +74,6 @@ public:
     // A render target that stores nothing.
     bool IsNullTarget() const { return arguments_.Format == FourCc("NULL"); }
     bool IsMultisampled() const { return arguments_.MultisampleType > 0; }
-    // A multisampled primary is shown through its shadow.
-    bool IsMultisampledPrimary() const {
-        return IsMultisampled() && HasFlag(D3DDDI_RESOURCEFLAGS::Primary);
-    }
     bool IsStereo() const;
     // Whether others may write the resource at any time: the overlay, another device, the media
     // side.
@@ -127,7 +123,7 @@ public:
     void SetColorKey(uint32_t key);
     void EnableColorKey(bool isEnabled) { hasColorKey_ = isEnabled; }
     bool HasColorKey() const { return hasColorKey_; }
-    uint32_t GetColorKey() const { return colorKey_; }
+    uint32_t GetColorKey() const { return colorKey_; } // No caller reaches this.
     SColorKeyRange GetColorKeyRange() const { return colorKeyRange_; }
 
     // The structure of the decoded picture that the resource holds; copies carry it along.

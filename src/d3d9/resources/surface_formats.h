@@ -41,11 +41,11 @@ struct SFormat {
                : layout == EFormatLayout::TwoPlanes ? 2
                                                     : 1;
     }
-    bool IsPaletted() const;
+    bool IsPaletted() const; // No caller reaches this.
     bool HasAlpha() const;
     // Whether the format has bits that it doesn't store.
     bool HasUnusedChannel() const; // No caller reaches this.
-    bool IsSigned() const;
+    bool IsSigned() const;         // No caller reaches this.
     // The GPU keeps more of a depth buffer than its memory shows, and that must be resolved for
     // other readers.
     bool IsDepth() const;

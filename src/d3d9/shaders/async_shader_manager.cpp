@@ -27,8 +27,8 @@ TP_CALLBACK_ENVIRON OpenPool(uint32_t threadCount) {
     return {.Pool = pool, .Flags = TP_CALLBACK_LONG_FUNCTION};
 }
 
-void TranslateShader(TP_CALLBACK_INSTANCE*, void* shader, TP_WORK*) {
-    static_cast<CD3dShader*>(shader)->Translate();
+void BuildShader(TP_CALLBACK_INSTANCE*, void* shader, TP_WORK*) {
+    static_cast<CD3dShader*>(shader)->Build();
 }
 
 } // namespace
@@ -58,7 +58,7 @@ AsyncShaderMgr::~AsyncShaderMgr() {
 bool AsyncShaderMgr::Submit(CD3dShader& shader) {
     TP_CALLBACK_ENVIRON& environment = shader.IsPixelStage() ? pixelPool_ : vertexPool_;
     if (environment.Pool)
-        shader.workItem = CreateThreadpoolWork(TranslateShader, &shader, &environment);
+        shader.workItem = CreateThreadpoolWork(BuildShader, &shader, &environment);
     if (shader.workItem)
         SubmitThreadpoolWork(shader.workItem);
     return shader.workItem;
@@ -78,9 +78,8 @@ bool AsyncShaderMgr::Abandon(CD3dShader& shader) {
         return true;
     if (IsProcessEnding())
         return false;
-    TP_WORK* work = std::exchange(shader.workItem, nullptr);
-    WaitForThreadpoolWorkCallbacks(work, FALSE);
-    CloseThreadpoolWork(work);
+    WaitForThreadpoolWorkCallbacks(shader.workItem, FALSE);
+    CloseThreadpoolWork(std::exchange(shader.workItem, nullptr));
     return true;
 }
 

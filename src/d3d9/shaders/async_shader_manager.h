@@ -1,4 +1,4 @@
-// Translates new shaders on threads of a pool, away from the thread that draws.
+// Builds new shaders on threads of a pool, away from the thread that draws.
 //
 // It owns a pool for each stage that is built so. Between Submit and Wait a shader belongs to the
 // pool, whose thread touches nothing else; Wait finishes the build on the caller's thread.
@@ -30,9 +30,9 @@ public:
     // False when no pool takes the shader: the caller builds it.
     bool Submit(CD3dShader& shader);
     // Does nothing for a shader that is not on the pool. False when the process ends and the pool's
-    // thread with it: the shader may be half translated, so nobody may use it, nor delete it.
+    // thread with it: the shader may be half built, so nobody may use it, nor delete it.
     [[nodiscard]] static bool Wait(CD3dShader& shader);
-    // Like Wait, but for a shader that is about to be deleted: nothing is compiled.
+    // Like Wait, but for a shader that is about to be deleted: its build is not finished.
     [[nodiscard]] static bool Abandon(CD3dShader& shader);
 
 private:

@@ -1,9 +1,8 @@
 // A shader as the application gave it: the base of the front end's pixel and vertex shaders.
 //
 // It owns a copy of the tokens, its constant map and every compiled variant that it has got from
-// the state processor. A build has two steps. Translate touches nothing but the shader itself and
-// may run on the pool's thread; FinishBuild hands the result to the state processor on the device's
-// thread. A shader that fails either step is not usable and is never bound.
+// the state processor. A build touches nothing but the shader itself, so the pool's thread may run
+// it. A shader whose build fails is not usable and is never bound.
 #pragma once
 
 #include <array>
@@ -53,7 +52,6 @@ public:
     bool IsPixelStage() const { return version_ >= D3DPS_VERSION(0, 0); }
     bool IsUsable() const { return isUsable_; }
     std::span<const uint32_t> GetTokens() const { return {tokens_.begin(), tokens_.end()}; }
-    CConstantMap& GetConstantMap() { return constants_; }
 
     // One bit for each sampler that the shader reads.
     uint32_t GetDeclaredSamplers() const { return usage_.samplers; }
@@ -63,16 +61,12 @@ public:
 
     // Copies the stream and learns what it defines and declares. False when memory ran out.
     bool StoreShaderFunction(std::span<const uint32_t> tokens);
-    void Translate();
-    virtual void FinishBuild() = 0;
-    void Build() {
-        Translate();
-        FinishBuild();
-    }
-    // The result of Translate until FinishBuild has taken it; null when Translate failed.
-    const Dovr3D::CShader* GetTranslation() const { return translation_; }
+    // Translates the tokens and has the state processor compile the result.
+    virtual void Build() = 0;
+    // What the pool's thread had to leave to the device's.
+    virtual void FinishBuild() {}
 
-    // Belongs to the asynchronous shader manager while the pool has the shader.
+    // Set by the asynchronous shader manager while the pool has the shader.
     TP_WORK* workItem = nullptr;
 
 protected:
@@ -81,6 +75,8 @@ protected:
     // Creates `translation_` and fills it. Answers a result word.
     virtual uint32_t TranslateProgram() = 0;
     virtual void OnFunctionStored() {}
+    // Leaves `translation_` null when it fails.
+    void Translate();
 
     const SShaderSettings& settings_;
     Dovr3D::CContext* context_;

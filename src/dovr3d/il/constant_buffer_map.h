@@ -2,6 +2,7 @@
 //
 // The shader object owns the map; the compiler fills it when it places constants, and whoever fills
 // the registers reads it.
+// No caller reaches this: it serves direct_constant_placement.h alone.
 #pragma once
 
 #include <array>

@@ -276,6 +276,7 @@ private:
 
 class CShaderInterfaceDecl : public CShaderRecordDecl<SShaderInterfaceDeclType> {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderInterfaceDecl*& out) {
         return CreateObject(out, capacity);
     }
@@ -302,14 +303,15 @@ struct SShaderFunctionTableDeclType {
 
 class CShaderFunctionTableDecl : public CShaderRecordDecl<SShaderFunctionTableDeclType> {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderFunctionTableDecl*& out) {
         return CreateObject(out, capacity);
     }
     explicit CShaderFunctionTableDecl(uint32_t capacity)
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
-    // SetFunctionTable and GetFunctionTable answer as SetInterface and GetInterface do. No caller
-    // reaches this.
+    // SetFunctionTable and GetFunctionTable answer as SetInterface and GetInterface do.
+    // No caller reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 
@@ -319,6 +321,7 @@ private:
 
 class CShaderFunctionBodyDecl : public CShaderFiniteDecl {
 public:
+    // No caller reaches this.
     static uint32_t Create(uint32_t capacity, CShaderFunctionBodyDecl*& out) {
         return CreateObject(out, capacity);
     }

@@ -37,7 +37,7 @@ public:
     bool IsMainFunction() const { return kind_ == EFunctionKind::Main; }
     uint32_t GetNumber() const { return number_; }
     // The body that this one is a copy of; its own number unless somebody says otherwise.
-    uint32_t GetOrigin() const { return origin_; }
+    uint32_t GetOrigin() const { return origin_; } // No caller reaches this.
     void SetOrigin(uint32_t number) { origin_ = number; }
     // The function's position in the map of functions.
     uint32_t GetPosition() const { return position_; }

@@ -13,6 +13,7 @@ namespace Dovr3D {
 
 class CShaderFunctionsMap : public Ktl::CObject<CAllocator> {
 public:
+    // No caller reaches this.
     static uint32_t Create(CShaderFunctionsMap*& out) { return CreateObject(out); }
     CShaderFunctionsMap() : positions_(kBucketCount) {}
     ~CShaderFunctionsMap() override;

@@ -39,6 +39,7 @@ public:
     // doesn't fix the number of sources, this does, and the number is part of the encoded
     // instruction.
     uint32_t AllocateOperandSlots(uint32_t destinationCount, uint32_t sourceCount);
+    // No caller reaches this.
     uint32_t GetDestinationCapacity() const { return destinations_.GetCapacity(); }
     uint32_t GetSourceCapacity() const { return sources_.GetCapacity(); }
 
@@ -80,6 +81,7 @@ public:
     SSourceToken& GetWritableDestinationRelativeIndex(uint32_t slot) {
         return destinations_[slot].index.relative;
     }
+    // No caller reaches this.
     void SetDestinationRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SDestination* destination = destinations_.Find(slot))
             destination->index.relativeOffset = offset;
@@ -132,6 +134,7 @@ public:
     SSourceToken& GetWritableSourceRelativeIndex(uint32_t slot) {
         return sources_[slot].index.relative;
     }
+    // No caller reaches this.
     void SetSourceRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->index.relativeOffset = offset;
@@ -155,6 +158,7 @@ public:
     SSourceToken& GetWritableSourceSecondRelativeIndex(uint32_t slot) {
         return sources_[slot].secondIndex.relative;
     }
+    // No caller reaches this.
     void SetSourceSecondRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->secondIndex.relativeOffset = offset;
@@ -170,6 +174,7 @@ public:
         return sources_[slot].secondIndex.offset;
     }
     // What kind of value a source of EShaderOpcode::Append is; never 0 there.
+    // No caller reaches this.
     void SetSourceParameter(uint32_t slot, uint32_t parameter) {
         if (SSource* source = sources_.Find(slot))
             source->parameter = parameter;
@@ -196,17 +201,18 @@ public:
     uint32_t GetLabelIndex() const { return labelIndex_; }
 
     // The dimension of a resource that an index picks when the shader runs. It counts if the opcode
-    // token says so, which SetResourceDimension sees to.
+    // token says so, which SetResourceDimension sees to. No caller reaches this.
     void SetResourceDimension(EResourceDimension dimension) {
         resourceDimension_ = dimension;
         opcodeToken_.SetHasResourceDimension(true);
     }
     EResourceDimension GetResourceDimension() const { return resourceDimension_; }
+    // No caller reaches this.
     void SetHasResourceDimension(bool on) { opcodeToken_.SetHasResourceDimension(on); }
     bool HasResourceDimension() const { return opcodeToken_.HasResourceDimension(); }
 
     // The output stream, for the geometry opcodes that choose one.
-    void SetStreamIndex(uint32_t stream) { streamIndex_ = stream; }
+    void SetStreamIndex(uint32_t stream) { streamIndex_ = stream; } // No caller reaches this.
     uint32_t GetStreamIndex() const { return streamIndex_; }
 
     // Marks a loop that a pass of the compiler put in.

@@ -40,8 +40,6 @@ struct SGeometryShaderInfo {
 
     bool isGenerated = false;        // made by the driver to pass vertices on
     bool hasFixedCutPattern = false; // a cut after every third vertex
-    bool checksVertexLimitInLoops = false;
-    bool hasFirstKernelVariant = false;
 };
 
 class CGeometryShader : public CShader {
@@ -57,7 +55,7 @@ public:
     const SGeometryShaderInfo& GetInfo() const;
     SGeometryShaderInfo& GetInfo();
     // Lets instructions read which instance they run in.
-    void AllowInstanceId() { GetData().hasInstanceId = true; }
+    void AllowInstanceId() { GetData().hasInstanceId = true; } // No caller reaches this.
 
     // The stream output is a CStreamOutput, or null. The shader's record holds one reference to it.
     void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput); // No caller reaches this.

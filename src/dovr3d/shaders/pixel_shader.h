@@ -120,7 +120,7 @@ public:
     // has a flag of its own.
     void SetUsesShadowFilter(bool on) { usesShadowFilter_ = on; }
     bool UsesShadowFilter() const { return usesShadowFilter_; } // No caller reaches this.
-    // A value for whoever made the shader; nothing here reads it.
+    // A value for whoever made the shader. No caller reaches this.
     void SetPixelValue(uint64_t value) { pixelValue_ = value; }
     uint64_t GetPixelValue() const { return pixelValue_; }
 

@@ -151,15 +151,15 @@ public:
     void SetCacheEntry(void* entry) { cacheEntry_ = entry; }
     void* GetCacheEntry() const { return cacheEntry_; }
     // 1 when the kernel is to write a trace.
-    void SetKernelTraceMode(uint32_t mode) { kernelTraceMode_ = mode; }
+    void SetKernelTraceMode(uint32_t mode) { kernelTraceMode_ = mode; } // No caller reaches this.
     uint32_t GetKernelTraceMode() const { return kernelTraceMode_; }
     // Computes the hash of the encoded instructions.
-    uint32_t ComputeHash();
+    uint32_t ComputeHash(); // No caller reaches this.
     uint64_t GetHash() const { return hash_; }
-    // Set when the front end compiles the shader on another thread and binds it later.
+    // Set for a vertex shader that is created on another thread than the device's.
     void SetBuiltAsynchronously(bool on) { isBuiltAsynchronously_ = on; }
     bool IsBuiltAsynchronously() const { return isBuiltAsynchronously_; }
-    // The code must outlive the shader and its clones.
+    // The code must outlive the shader and its clones. No caller reaches this.
     void SetPrecompiledKernel(const SPrecompiledKernel& kernel) { precompiledKernel_ = kernel; }
     // Null when the shader is to be compiled.
     const SPrecompiledKernel* GetPrecompiledKernel() const {

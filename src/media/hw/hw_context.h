@@ -26,7 +26,7 @@ public:
     uint32_t GetRenderCount() const; // No caller reaches this.
 
     // Which cadence the film-mode detector has found. E_FAIL where the adapter detects no film.
-    HRESULT GetFilmModeResult(SFilmModeResult& result) const;
+    HRESULT GetFilmModeResult(SFilmModeResult& result) const; // No caller reaches this.
     // `frame` counts the frames that the deinterlacer has seen, from 0 on. E_FAIL for a frame that
     // is not among the last 64.
     HRESULT GetFrameStatistics(uint32_t frame, SFrameStatistics& statistics);
@@ -34,9 +34,8 @@ public:
     // Tells of the blts that had a status id and are not yet reported as done, the newest first.
     void QueryRenderStatus(std::span<SRenderStatus> entries);
 
-    // An NV12 surface that lasts until another size is asked for.
+    // An NV12 surface that lasts until another size is asked for. No caller reaches this.
     HRESULT GetScratchSurface(uint32_t width, uint32_t height, MediaOsSurface& surface);
-    MediaHwInterface& GetHwInterface() { return hw_; }
 
 private:
     explicit MediaHwContext(CMediaDevice& device);

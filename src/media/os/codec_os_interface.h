@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "media/os/command_buffer.h"
+#include "media/os/media_device.h"
 
 namespace Media {
 
@@ -17,7 +17,6 @@ public:
     HRESULT Initialize();
 
     CMediaDevice& GetDevice() const { return device_; }
-    CCommandBuffer GetCommandBuffer() const { return {device_, kVideoSlot}; }
     // Whether commands of this purpose address memory through the global table; only generation 7.5
     // says so. No caller reaches this.
     bool UsesGlobalGtt(uint32_t engine, uint32_t purpose) const;

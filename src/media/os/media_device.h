@@ -24,7 +24,6 @@ inline constexpr uint32_t kVideoSlot = 1;
 inline constexpr uint32_t kVeboxSlot = 5;
 // The engines that GPU contexts run on.
 inline constexpr uint32_t kVideoEngine = 1;
-inline constexpr uint32_t kCopyEngine = 2;
 inline constexpr uint32_t kVeboxEngine = 3;
 
 // Whoever keeps pointers to the application's surfaces derives from this, and hears when a surface

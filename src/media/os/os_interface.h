@@ -24,8 +24,11 @@ public:
     // 3 from Windows 7 on, 2 on older systems.
     uint32_t GetOsVersionClass() const { return osVersionClass_; }
 
+    // The GPU context that the client writes for: Direct3D's, unless it selects another.
+    // No caller reaches this.
     void SelectGpuContext(uint32_t slot) { selectedSlot_ = slot; }
     uint32_t GetSelectedSlot() const { return selectedSlot_; }
+
     CCommandBuffer GetCommandBuffer() const { return {device_, selectedSlot_}; }
 
     // Writes the value and the kind's workload family into the workload tag. A kind without a

@@ -25,7 +25,7 @@ struct SRegistryValue {
     DWORD type = REG_DWORD; // or REG_QWORD, REG_BINARY, REG_SZ, REG_MULTI_SZ
     CHeapBlock data{};      // as the registry has it, texts with their terminators
 
-    uint64_t GetNumber() const;
+    uint64_t GetNumber() const; // No caller reaches this.
     // Visits the one text of a REG_SZ value, or each text of a REG_MULTI_SZ. All are terminated.
     template <class Visit>
     void ForEachText(Visit visit) const {

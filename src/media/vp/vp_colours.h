@@ -31,6 +31,7 @@ enum class ERgbDepth { Rgb888, Rgb565 };
 // Answers the colour without alpha.
 uint32_t VpYuvToRgb(
     uint8_t y, uint8_t cb, uint8_t cr, bool isBt709, ERgbDepth depth = ERgbDepth::Rgb888);
+// No caller reaches this.
 inline uint32_t VpPackedYuvToRgb(uint32_t packed, bool isBt709) {
     return VpYuvToRgb(packed >> 16, packed >> 8, packed, isBt709);
 }

@@ -112,6 +112,6 @@ struct SMetricsState {
 extern CSlimLock metricsMutex;
 extern SMetricsState metricsState;
 
-// Puts the state back to what the process starts with. The first function that needs the state does
-// that by itself, so nothing runs while the library loads.
+// Puts the state back to what the process starts with. No caller reaches this: the first function
+// that needs the state does that by itself, so nothing runs while the library loads.
 void MetricsInitialize();

@@ -47,10 +47,6 @@ protected:
     void SetStream(UINT stream, sim::SBytes data, D3DDDI_POOL pool) {
         device->SetStreamSource(stream, device->CreateVertexBuffer(data, 0, pool), 0, data.stride);
     }
-    void SetUserStream(sim::SBytes data) {
-        const D3DDDIARG_SETSTREAMSOURCEUM stream = {0, data.stride};
-        device->Call(&Funcs::pfnSetStreamSourceUm, &stream, data.data());
-    }
     void Add() {
         device->SetRenderState(D3DRS_ALPHABLENDENABLE, TRUE);
         device->SetRenderState(D3DRS_DESTBLEND, D3DBLEND_ONE);

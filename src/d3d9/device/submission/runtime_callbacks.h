@@ -15,7 +15,6 @@ public:
     CRuntimeCallbacks(HANDLE adapter, HANDLE device, const D3DDDI_DEVICECALLBACKS& callbacks)
         : adapter_(adapter), device_(device), callbacks_(callbacks) {}
 
-    HANDLE GetRuntimeHandle() const { return device_; }
     // Turns a result into an entry's answer. The runtime wants to hear again that the GPU is gone,
     // and nothing else matters then: a program that is told of missing memory would give up.
     HRESULT ExplainFailure(HRESULT result) const {

@@ -48,7 +48,8 @@ public:
 
     // ---- Before a draw
 
-    // The next upload sends every value again.
+    // The next upload sends every value again. No caller reaches this: Upload itself sees whether
+    // another shader has sent its values meanwhile.
     void MarkStale() { isStale_ = true; }
     // False when there was no memory for the buffer; the next call tries again.
     bool Upload(Dovr3D::CContext& context) {

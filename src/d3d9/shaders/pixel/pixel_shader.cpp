@@ -54,14 +54,15 @@ uint32_t D3DPIXELSHADER::TranslateProgram() {
     return run(CPixelTranslator1_3(input, state_, *shader));
 }
 
-void D3DPIXELSHADER::FinishBuild() {
+void D3DPIXELSHADER::Build() {
+    Translate();
     variant_ = {nullptr, usage_.sampled};
     if (translation_) {
-        Dovr3D::CPublicStateProcessor& processor = *context_->GetStateProcessor();
-        variant_.handle =
-            processor.CreatePixelShader(static_cast<Dovr3D::CPixelShader&>(*translation_));
+        variant_.handle = context_->GetStateProcessor()->CreatePixelShader(
+            static_cast<Dovr3D::CPixelShader&>(*translation_));
+        // Only the device's thread may have a handle destroyed, but nobody knows this one yet.
         if (variant_.handle && !handles_.Append(variant_.handle))
-            processor.DestroyPixelShader(std::exchange(variant_.handle, nullptr));
+            Dovr3D::SafeRelease(variant_.handle);
         Dovr3D::SafeRelease(translation_);
     }
     if (!variant_.handle)

@@ -22,7 +22,7 @@ public:
     D3DPIXELSHADER(const SEnvironment& environment, uint32_t version);
     ~D3DPIXELSHADER() override;
 
-    void FinishBuild() override;
+    void Build() override;
 
     // ---- Told before a draw. Samplers and stages that don't exist are ignored.
 

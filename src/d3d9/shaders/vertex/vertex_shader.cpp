@@ -41,12 +41,21 @@ uint32_t CD3dVertexShader::TranslateProgram() {
     return result;
 }
 
-void CD3dVertexShader::FinishBuild() {
+void CD3dVertexShader::Build() {
+    Translate();
     if (translation_) {
-        variants_[clipPlanes_].handle = context_->GetStateProcessor()->CreateVertexShader(
-            static_cast<Dovr3D::CVertexShader&>(*translation_));
+        auto& shader = static_cast<Dovr3D::CVertexShader&>(*translation_);
+        shader.SetBuiltAsynchronously(workItem != nullptr);
+        variants_[clipPlanes_].handle = context_->GetStateProcessor()->CreateVertexShader(shader);
         Dovr3D::SafeRelease(translation_);
     }
+}
+
+void CD3dVertexShader::FinishBuild() {
+    Dovr3D::CVertexShader*& handle = variants_[clipPlanes_].handle;
+    if (handle &&
+        !Dovr3D::Succeeded(context_->GetStateProcessor()->RegisterVertexShader(*handle)))
+        handle = nullptr;
 }
 
 bool CD3dVertexShader::Bind(uint32_t clipPlanes) {

@@ -23,6 +23,7 @@ public:
     CD3dVertexShader(const SEnvironment& environment, uint32_t version, uint32_t clipPlanes);
     ~CD3dVertexShader() override;
 
+    void Build() override;
     void FinishBuild() override;
     // A build that lacked memory gets another chance before the semantics are asked for.
     void CompleteFirstBuild() { HasVariant(); }
@@ -35,6 +36,7 @@ public:
     void GetInputSemantics(std::span<SShaderSemantic> table) const;
     // The output register of which some components have this semantic.
     std::optional<uint32_t> FindOutput(const SShaderSemantic& semantic) const;
+    // No caller reaches this.
     Dovr3D::EResourceDimension GetSamplerDimension(uint32_t sampler) const {
         return IsSamplerDeclared(sampler) ? usage_.dimensions[sampler]
                                           : Dovr3D::EResourceDimension::None;

@@ -67,7 +67,6 @@ public:
 
     STextureChanges& GetChanges() { return changes_; }
     CTexturePalettes& GetPalettes() { return palettes_; }
-    const CTexturePalettes& GetPalettes() const { return palettes_; }
 
 private:
     void Route(uint32_t sampler, uint32_t state, uint32_t value);

@@ -27,10 +27,8 @@ inline const SPrimitiveShape* FindShape(D3DPRIMITIVETYPE type) {
     return index < std::size(kShapes) ? &kShapes[index] : nullptr;
 }
 
-// Shapes of the driver's own: rectangles with three corners each.
+// A shape of the driver's own: rectangles with three corners each. No caller reaches this.
 inline constexpr SPrimitiveShape kRectangles = {3, 0, Dovr3D::EPrimitiveTopology::RectangleList};
-inline constexpr SPrimitiveShape kTiledRectangles = {
-    3, 0, Dovr3D::EPrimitiveTopology::TiledRectangleList};
 
 struct SDraw {
     uint64_t IndexCount() const { return uint64_t{primitiveCount} * shape->step + shape->overlap; }

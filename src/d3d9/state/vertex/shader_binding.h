@@ -44,6 +44,7 @@ public:
     // False when there is nothing to draw with, because the shader cannot be used.
     bool SetActiveVertexShader();
     // For this draw alone, the elements are fetched in their own order and not in the shader's.
+    // No caller reaches this: it serves CVorn4VertexProcessor::DrawRectangles alone.
     void SendElementsAsDeclared();
 
 private:

@@ -301,8 +301,8 @@ public:
     }
     static uint32_t CopyRegisters(std::span<const uint32_t> from, std::span<uint32_t> to);
 
-    // Filling operands from what a translator knows of a shader's registers. No caller reaches
-    // this: CLirBuilder fills the operands.
+    // Filling operands from what a translator knows of a shader's registers.
+    // No caller reaches this: CLirBuilder fills the operands.
     void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
         bool useSelectedComponent, uint32_t component);
     void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
@@ -430,7 +430,7 @@ public:
     virtual bool IsBufferLoad() const { return false; }
     virtual bool IsEndOfThread() const { return false; }
     virtual bool IsLoadPointerMacro() const { return false; }
-    virtual bool IsStorePointerMacro() const { return false; }
+    virtual bool IsStorePointerMacro() const { return false; } // No caller reaches this.
     virtual bool IsPointerMacro() const { return false; }
     // The instruction's native code may use the accumulator, so that no value can be passed on
     // through it meanwhile.

@@ -113,10 +113,11 @@ public:
     bool IsOutputIndexed(uint32_t reg) const {
         return GetShaderData().outputs.GetRecord(reg).isIndexable;
     }
-    // The highest of the indexed inputs, and how many there are. No caller reaches the second.
+    // The highest of the indexed inputs.
     uint32_t GetLastIndexedInput() const {
         return GetShaderData().inputs.GetIndexableRange().highest;
     }
+    // How many indexed inputs there are. No caller reaches this.
     uint32_t GetIndexedInputCount() const {
         return GetShaderData().inputs.GetIndexableRange().count;
     }

@@ -134,6 +134,7 @@ struct SL3Configuration {
 
 class CVorn7CommandProcessor final : public CCommandProcessor {
 public:
+    // How much the functions below write. No caller reaches this.
     static constexpr uint32_t kL3ConfigurationSize = 3 * kLoadRegisterImmediateSize;
     static constexpr uint32_t kTopologyFilterSize = V6HDL::FilterTopology::kBytes;
     static constexpr uint32_t kUrbClearSize = V6HDL::ClearUrbRange::kBytes;
@@ -154,6 +155,7 @@ public:
     void WriteL3Configuration(uint8_t*& cursor, const SL3Configuration& sizes) const;
     // `hardwareTopology` is the hardware's own code of the topology that passes.
     void WriteTopologyFilter(uint8_t*& cursor, uint32_t hardwareTopology) const;
+    // No caller reaches this.
     void WriteTopologyFilterOff(uint8_t*& cursor) const { WriteTopologyFilter(cursor, 0); }
     // `start` and `length` are in units of 32 bytes.
     void WriteUrbClear(uint8_t*& cursor, uint32_t start, uint32_t length) const;

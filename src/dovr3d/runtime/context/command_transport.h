@@ -55,7 +55,7 @@ public:
     // Whether this batch has had all state once; from then on only what changes is sent.
     bool IsFullStateSent() const { return isFullStateSent_; }
     void SetFullStateSent() { isFullStateSent_ = true; }
-    bool IsComputeUsed() const { return isComputeUsed_; }
+    bool IsComputeUsed() const { return isComputeUsed_; } // No caller reaches this.
     void SetComputeUsed() { isComputeUsed_ = true; }
 
     // ---- Values that the GPU leaves where a query wants them. No caller reaches this: the query

@@ -49,11 +49,13 @@ public:
     uint32_t GetDrawSize() const { return V6HDL::S3DPrimitive::kBytes + GetPostDrawFlushSize(); }
     bool Draw(uint8_t*& cursor);
 
+    // ---- Draws that Direct3D 9 doesn't have. No caller reaches this.
+
     // DrawRepeated draws `count` times, each time from the vertex on at which the last draw ended.
     uint32_t GetDrawRepeatedSize(uint32_t count) const {
         return V6HDL::S3DPrimitive::kBytes * count + GetPostDrawFlushSize();
     }
-    bool DrawRepeated(uint8_t*& cursor, uint32_t count); // No caller reaches this.
+    bool DrawRepeated(uint8_t*& cursor, uint32_t count);
 
     // Draws as many vertices as stream output has written into vertex buffer 0. Where their number
     // cannot be found out, the command is written all the same, for no vertices. After

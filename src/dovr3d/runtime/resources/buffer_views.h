@@ -31,6 +31,7 @@ public:
     using CBufferState::CBufferState;
 };
 
+// No caller reaches this.
 class CRawBufferState final : public CBufferState {
 public:
     static uint32_t Create(ESurfaceFormat format, uint32_t offset, uint32_t extent,

@@ -64,6 +64,7 @@ public:
     // The index of the block's page in the batch; 0 when the batch takes no more.
     uint32_t ResolveBlock(const CGraphicsHeapBlock& block, EAccess access);
 
+    // No caller reaches this: they serve CPublicQueryProcessor::MapResults and UnmapResults.
     bool MapPages();
     bool UnmapPages();
     uint32_t GetPageCount() const { return pages_.GetSize(); }

@@ -35,6 +35,7 @@ public:
         SLinks byUse_{this, this};
     };
 
+    // No caller reaches this.
     static uint32_t Create(uint64_t base, uint32_t size, CGraphicsHeapAllocator*& out) {
         return CreateObject(out, base, size);
     }
@@ -47,9 +48,9 @@ public:
     uint32_t Allocate(uint32_t size, uint32_t alignment, uint32_t boundary, CBlockDesc*& out);
     void Free(CBlockDesc& block);
     // Adds room at the end of the range.
-    uint32_t Grow(uint32_t size);
+    uint32_t Grow(uint32_t size); // No caller reaches this.
     // Empties the range: all its blocks are gone.
-    void Reset();
+    void Reset(); // No caller reaches this.
 
     uint32_t GetUsedSize() const { return usedSize_; }
 

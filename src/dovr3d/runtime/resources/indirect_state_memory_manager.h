@@ -59,9 +59,10 @@ public:
 
     // Takes the next bytes of the block and answers the processor's address of them. Null also when
     // they don't fit.
-    uint8_t* Allocate(uint32_t size) { return AllocateAligned(size, 1); }
     uint8_t* AllocateAligned(uint32_t size, uint32_t alignment);
+    uint8_t* Allocate(uint32_t size) { return AllocateAligned(size, 1); } // No caller reaches this.
     // Gives back the last bytes that were taken; Reset gives back all.
+    // No caller reaches this, nor the next function.
     void Release(uint32_t size) { used_ -= size < used_ ? size : used_; }
     void Reset() { used_ = 0; }
 

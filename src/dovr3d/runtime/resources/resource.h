@@ -145,8 +145,8 @@ public:
     uint32_t size;
     // The sequence numbers of the last batches that read and that wrote the resource, by EAccess.
     uint64_t lastUse[2] = {};
-    // The low half of the sequence number of the last submission that stamped it. No caller reaches
-    // this but to set it.
+    // The low half of the sequence number of the last submission that stamped it.
+    // No caller reaches this but to set it.
     uint32_t submitStamp = 0;
     // The next on the resource manager's list of retired resources, which ends with itself.
     CResource* nextRetired = nullptr;
@@ -187,7 +187,8 @@ protected:
     SResourceDescription Describe() const override;
 };
 
-// The two factories that every class of resource has.
+// The two factories that every class of resource has. CreateAlias makes a resource that shares the
+// memory and the attachments of another. No caller reaches this.
 #define DOVR3D_RESOURCE_FACTORIES(Class)                                           \
     static uint32_t Create(const SResourceDescription& description, Class*& out) { \
         return CreateObject(out, description);                                     \

@@ -39,7 +39,6 @@ public:
     void Resize(uint32_t chunkSize);
 
     uint32_t GetChunkSize() const { return chunkSize_; }
-    uint32_t GetFreeSpace() const { return chunkSize_ - used_; }
 
 private:
     uint32_t CreateChunk();

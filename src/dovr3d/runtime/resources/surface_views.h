@@ -45,6 +45,7 @@ public:
     uint32_t Initialize() { return kSuccess; }
 
     // Makes a view like `source` of another resource, or of the same. It keeps the source alive.
+    // No caller reaches this.
     template <class View>
     static uint32_t CreateDerived(View& source, CResource* viewed, View*& out) {
         const uint32_t result = CreateObject(out, source);

@@ -35,7 +35,6 @@ public:
 
     HRESULT Initialize() { return os_.Initialize(); }
 
-    const SDecoderSetup& GetSetup() const { return setup_; }
     const SVideoDialect& GetDialect() const { return dialect_; }
     SBatchFlags GetBatchFlags() const { return batchFlags_; }
     CVideoCommands GetCommandBuffer() const { return {os_.GetDevice(), dialect_}; }

@@ -1,5 +1,6 @@
-// The codec layer's commands for work that kernels do, and its second-level batches. None of its
-// decoders has such work yet. Loads of constants and descriptors are the plain commands.
+// The codec layer's commands for work that kernels do, and its second-level batches. Loads of
+// constants and descriptors are the plain commands.
+// No caller reaches this: none of the layer's decoders has such work.
 #pragma once
 
 #include "commands/media_pipeline.h"
@@ -9,7 +10,6 @@
 namespace Media {
 
 // The sizes are in registers.
-// No caller reaches this.
 V6HDL::ConfigureMediaFrontEnd DescribeMediaFrontEndState(const CodecHwInterface& hw,
     uint32_t urbEntryCount, uint32_t urbEntrySize, uint32_t constantSize);
 

@@ -22,8 +22,8 @@ void CodecHal_Mpeg2WriteGopHeader(CBitWriter& bits, const SMpeg2PictureParameter
 // Also writes the coding extension, that of a frame picture.
 void CodecHal_Mpeg2WritePictureHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
 
-// For an engine that leaves the slices' headers to the driver; none of today's does. No caller
-// reaches this.
+// For an engine that leaves the slices' headers to the driver; none of today's does.
+// No caller reaches this.
 SBitRun CodecHal_Mpeg2WriteSliceHeader(
     CBitWriter& bits, const SMpeg2SliceParameters& slice, uint32_t pictureHeight);
 

@@ -26,13 +26,11 @@ public:
     HRESULT Lock();
     // E_FAIL when it wasn't locked, or something didn't fit.
     HRESULT Unlock();
-    bool IsLocked() const { return bool(lock_); }
 
     const MediaOsResource& GetResource() const { return surface_; }
     uint32_t GetSize() const { return surface_.IsLive() ? surface_.width - padding_ : 0; }
 
     void MarkSubmitted(uint32_t tag);
-    uint32_t GetTag() const { return tag_; }
     bool IsBusy(const CStateHeap& heap) const { return wasSubmitted_ && !heap.IsComplete(tag_); }
 
 private:

@@ -29,7 +29,6 @@ public:
 
     // To be called before each pass.
     void Reset() { tablesUsed_ = slotsUsed_ = 0; }
-    void ResetSurfaceStateCount() { slotsUsed_ = 0; }
 
     // Both functions answer -1 when all tables, or all slots for surface states, are taken. A new
     // table is empty.

@@ -32,7 +32,7 @@ public:
     void SetPaletteEntryCount(uint32_t palette, uint32_t count);
     bool IsPaletteTaken(uint32_t palette) const;
     // Answers the key's number, or -1.
-    int32_t AddChromaKey(uint32_t low, uint32_t high);
+    int32_t AddChromaKey(uint32_t low, uint32_t high); // No caller reaches this.
 
     void ResetPalettes();
     void Reset();

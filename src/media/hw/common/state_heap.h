@@ -57,7 +57,7 @@ public:
     HRESULT Create(CMediaDevice& device, const SStateHeapSettings& settings, bool isRing = true);
     bool Lock();
     // A heap with a ring stays locked.
-    void Unlock();
+    void Unlock(); // No caller reaches this.
 
     const MediaOsResource& GetResource() const { return buffer_; }
     const SStateHeapSettings& GetSettings() const { return settings_; }

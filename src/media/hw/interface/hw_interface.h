@@ -110,6 +110,7 @@ public:
 
     // Takes the next media state. False when the GPU holds on to it for a second.
     bool AssignMediaState();
+    // No caller reaches this: AssignMediaState does the same.
     void ResetSurfaceStateHeap() { surfaces_.Reset(); }
     // Takes a new binding table, and answers its number, or -1 when there is none left.
     int32_t AllocBindingTable() { return surfaces_.AllocateBindingTable(); }
@@ -202,10 +203,11 @@ public:
     uint32_t GetMediaObjectSize(bool hasExtraData) const; // No caller reaches this.
     void WritePipeControl(V6HDL::CCommandWriter& batch, const SBatchFlush& flush) const;
     void WriteStoreData(V6HDL::CCommandWriter& batch, uint32_t value) const;
-    // Writes eight stores into the tag area, whose addresses come through the command buffer. No
-    // caller reaches this.
+    // Writes eight stores into the tag area, whose addresses come through the command buffer.
+    // No caller reaches this.
     void WriteStoreDataSequence(CCommandBuffer& commands, CBatchBuffer& batch) const;
     static constexpr uint32_t kStoreDataSequenceBytes = 8 * sizeof(V6HDL::WriteMemoryWord);
+    // No caller reaches this.
     static uint32_t GetStoreDataSequenceSize(uint32_t count) { return 80 * count; }
 
     // ---- What else differs by generation

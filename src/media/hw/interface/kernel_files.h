@@ -21,10 +21,10 @@ std::optional<crypto::SSignedPayload> UnwrapKernelFileHashed(
 // Reads a file of the system directory and unwraps it. Empty on every failure.
 CHeapBlock LoadKernelFile(uint32_t generation, std::string_view name);
 
-// A plain file of numbered kernels, anywhere on the disk.
+// A plain file of numbered kernels, anywhere on the disk. No caller reaches this.
 class CKernelFileTable {
 public:
-    // False when a table is loaded already, or the file can't be read. No caller reaches this.
+    // False when a table is loaded already, or the file can't be read.
     bool LoadKernelTable(const char* path, uint32_t count, uint32_t wholeKernel);
     std::span<SMediaKernel> GetKernels() const { return {kernels_.data(), kernels_.size()}; }
 

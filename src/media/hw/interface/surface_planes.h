@@ -73,6 +73,7 @@ struct SSurfaceSize {
 
 SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceExtent extent);
 // The bytes that so many rows of 32-bit pixels take, each row padded to whole registers.
+// No caller reaches this.
 constexpr uint64_t MediaHw_GetAlignedRowBytes(const MediaOsSurface& surface, uint32_t rows) {
     return rows * ((uint64_t{surface.width} * 4 + 31) / 32 * 32);
 }

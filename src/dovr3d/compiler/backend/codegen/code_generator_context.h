@@ -86,8 +86,8 @@ public:
     // Ends a kernel that has failed: its calls through interfaces get no tables.
     void DropKernel();
     CKernelStream* GetStream() const { return stream_; }
-    EKernelKind GetKernelKind() const { return kind_; }
-    uint32_t GetSimdWidth() const { return simdWidth_; }
+    EKernelKind GetKernelKind() const { return kind_; }  // No caller reaches this.
+    uint32_t GetSimdWidth() const { return simdWidth_; } // No caller reaches this.
 
     // Whether the kernel has already switched its control register to double precision.
     bool HasDoublePrecisionControl() const { return hasDoublePrecisionControl_; }

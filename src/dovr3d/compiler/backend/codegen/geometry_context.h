@@ -25,6 +25,7 @@ public:
     uint32_t GetStreamOutputBindingTableBase() const {
         return GetBindingTable().GetEntry(GetBindingTable().streamOutput, 0);
     }
+    // No caller reaches this.
     uint32_t GetBindingTableEntryCount() const { return GetBindingTable().GetEntryCount(); }
 };
 

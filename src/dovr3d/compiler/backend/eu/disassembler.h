@@ -1,4 +1,4 @@
-// Prints finished kernels for people to read.
+// Prints finished kernels for people to read. No caller reaches this.
 #pragma once
 
 #include <cstdint>

@@ -63,6 +63,9 @@ public:
 
     uint32_t GetCompressionControl() const { return Get(EUField::kCompressionControl); }
     uint32_t GetNibbleControl() const { return Get(EUField::kNibbleControl); }
+
+    // ---- More of these fields. No caller reaches this.
+
     EUDependencyControl GetDependencyControl() const {
         return Get<EUDependencyControl>(EUField::kDependencyControl);
     }

@@ -177,6 +177,7 @@ public:
         assert(IsAlign16());
         instruction_.Set(EUField::kDestinationWriteMask, mask);
     }
+    // No caller reaches this.
     void SetDestinationChannelEnables(bool x, bool y, bool z, bool w) {
         SetDestinationChannelEnables(x | y << 1 | z << 2 | w << 3);
     }

@@ -41,7 +41,7 @@ public:
     }
 
     // Encodes a whole "mov" that runs in all channels, whatever their mask. Without a region each
-    // channel copies its own element.
+    // channel copies its own element. No caller reaches this.
     void EncodeMoveToMessage(const SMessageMove& move, std::optional<SEURegion> region = {});
 };
 

@@ -51,7 +51,7 @@ public:
     }
 
     // Encodes a whole "mov" that runs in all channels, whatever their mask. A vertical stride
-    // without a code counts as 4.
+    // without a code counts as 4. No caller reaches this.
     void EncodeMoveToMessage(
         const SMessageMove& move, uint32_t verticalStride, std::optional<SEUSwizzle> swizzle = {});
 
@@ -70,6 +70,7 @@ public:
     void SetThreeSourceWriteMask(uint32_t mask) {
         instruction_.Set(EUField::kThreeSourceWriteMask, mask);
     }
+    // No caller reaches this.
     void SetThreeSourceWriteMask(bool x, bool y, bool z, bool w) {
         SetThreeSourceWriteMask(x | y << 1 | z << 2 | w << 3);
     }

@@ -37,7 +37,6 @@ public:
 
     // The number of the payload's registers, which the kernel program's layout fixes.
     uint32_t GetPayloadRegisterCount() const { return numbering_.payloadCount; }
-    void SetPayloadRegisterCount(uint32_t count) { numbering_.payloadCount = count; }
     // Takes the next register of the payload, or the first of several in a row. This must come
     // before any virtual register is taken: those count from the payload's end.
     uint32_t TakePayloadRegisters(uint32_t count = 1) {
@@ -71,7 +70,6 @@ public:
     // No caller reaches this.
     void ResetVirtualRegisterCounters() { numbering_.virtualCount = renumberingCounter_ = 0; }
 
-    bool IsRegister(uint32_t reg) const { return reg < numbering_.GetEnd(); }
     uint32_t ValidRegister(uint32_t reg) const { return numbering_.GetValid(reg); }
 
     // How many hardware registers each component of a value has: 1 or 2.
@@ -91,8 +89,8 @@ public:
     };
     // The registers in which calls keep their return addresses.
     SRegisterRange callStack;
-    // The registers in which functions that don't recurse keep their return addresses. No caller
-    // reaches this: LookupRegister finds the place of each.
+    // The registers in which functions that don't recurse keep their return addresses.
+    // No caller reaches this: LookupRegister finds the place of each.
     SRegisterRange returnAddresses;
     // The register with the channel that stands for all when an index must be the same for them.
     // No caller reaches this.

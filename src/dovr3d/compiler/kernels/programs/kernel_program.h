@@ -40,7 +40,7 @@ public:
     const SProgramTarget& GetTarget() const { return target_; }
     uint32_t GetGeneration() const { return target_.descriptor.renderCoreGeneration; }
 
-    // Has each kernel stop at its first instruction, for a debugger.
+    // Has each kernel stop at its first instruction, for a debugger. No caller reaches this.
     virtual void SetBreakpoints() { SetBreakpointAt(0); }
 
 protected:

@@ -22,7 +22,6 @@ public:
         uint32_t simdWidth, bool hasRegisterDestination);
 
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
-    bool HasRegisterDestination() const { return hasRegisterDestination_; }
 
     // Sets what the instruction tests; EComparison::None changes nothing.
     void SetConditionalModifier(EComparison comparison) {

@@ -52,8 +52,6 @@ public:
     CVorn4CPSampleInstruction(CMultiPoolAllocator& pool, const SParallelSampleOperation& operation,
         uint32_t simdWidth, const SParallelSampleOptions& options);
 
-    EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
-
     bool ReadsBuffer() const { return options_.isBuffer; }
 
     bool IsBufferLoad() const override { return Is(EParallelOpcode::LOAD_L); }

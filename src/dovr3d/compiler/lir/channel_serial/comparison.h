@@ -27,6 +27,7 @@ namespace Dovr3D {
 class CVorn4CSComparisonInstruction : public CWithSourceModifiers<CVorn4LIRInstruction, 3> {
 public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
+    // No caller reaches this.
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
 
     // Sets what the instruction tests; EComparison::None changes nothing.

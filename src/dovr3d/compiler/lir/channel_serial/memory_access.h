@@ -46,8 +46,6 @@ struct SScalarAtomicParts {
 
 class CVorn7CSMemoryInstruction : public CVorn4LIRInstruction {
 public:
-    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
-
     uint32_t GetResourceIndex() const { return resourceIndex_; }
     // Sets which resource is accessed. Ignores a number that the shader cannot have.
     void SetResourceIndex(uint32_t resource);

@@ -57,7 +57,6 @@ public:
     CVorn6CSSampleInstruction(CMultiPoolAllocator& pool, const SSampleOperation& operation,
         uint32_t simdWidth, const SSampleOptions& options);
 
-    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SSampleOptions& GetOptions() const { return options_; }
 
     // Tells that the resource is one of those that the shader may write.
@@ -74,10 +73,6 @@ public:
     // Answers ESampleParameter::None for the indices and the header.
     ESampleParameter GetSourceParameter(uint32_t source) const {
         return source < GetParameterCount() ? sourceParameters_[source] : ESampleParameter::None;
-    }
-    // The place of the source's first register in the payload, counted from the end of the header.
-    uint32_t GetPayloadPosition(uint32_t source) const {
-        return GetMessagePlace(source) * options_.registerCount;
     }
     // Whether the message cannot do without a header.
     bool NeedsMessageHeader() const;

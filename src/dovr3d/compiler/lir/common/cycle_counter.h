@@ -20,7 +20,7 @@ public:
               static_cast<uint32_t>(ECommonOpcode::READCYCLECOUNTER), simdWidth),
           registerCount_(registerCount) {}
 
-    // The swizzle tells which part of the clock each component gets.
+    // The swizzle tells which part of the clock each component gets. No caller reaches this.
     void SetSourceSwizzle(uint8_t swizzle) { sourceSwizzle_ = swizzle; }
 
     bool IsInstrumentation() const override { return true; }

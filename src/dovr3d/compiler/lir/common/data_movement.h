@@ -73,7 +73,7 @@ public:
     // immediates 0 and 1.
     bool HasDualOffsets() const { return hasDualOffsets_; }
     void SetDualOffsets(bool hasDualOffsets) { hasDualOffsets_ = hasDualOffsets; }
-    // The components of the constants that somebody reads.
+    // The components of the constants that somebody reads. No caller reaches this but to set it.
     uint8_t GetComponentMask() const { return componentMask_; }
     void SetComponentMask(uint8_t mask) { componentMask_ = mask; }
 

@@ -74,7 +74,7 @@ public:
     // For VFUNC_RET: how many instructions stand between this one and the end of the call's bodies.
     // A short way needs no register for its distance.
     void SetReturnSpan(uint32_t instructionCount) { returnSpan_ = instructionCount; }
-    uint32_t GetReturnSpan() const { return returnSpan_; }
+    uint32_t GetReturnSpan() const { return returnSpan_; } // No caller reaches this.
 
     bool IsVirtualCall() const override {
         return Is(ECommonOpcode::VFUNC_CALL) || Is(ECommonOpcode::VFUNC_CALL_2);

@@ -1,5 +1,6 @@
 // Moves and changes bits of what a geometry shader keeps about its own output: MOV_I and MOV, and
 // OR_I and AND_I of source 0 with immediate 0.
+// No caller reaches this.
 #pragma once
 
 #include "dovr3d/compiler/lir/channel_parallel/bookkeeping.h"

@@ -94,12 +94,6 @@ uint32_t CVorn6PSWriteRTInstruction::SetUpOperands() {
 
 // ---- What the passes ask
 
-std::optional<uint32_t> CVorn6PSWriteRTInstruction::GetPayloadPosition(uint32_t source) const {
-    if (source >= valueCount_ || !IsCopied(values_[source].part))
-        return {};
-    return values_[source].position;
-}
-
 bool CVorn6PSWriteRTInstruction::IsSourceSaturated(uint32_t source) const {
     if (source >= valueCount_)
         return false;

@@ -16,7 +16,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/pixel/render_target_write_form.h"
@@ -51,12 +50,7 @@ public:
         const SRenderTargetWriteOptions& options);
 
     const SRenderTargetWriteForm& GetForm() const { return form_; }
-    const SRenderTargetWriteOptions& GetOptions() const { return options_; }
 
-    // Where a copy of the source's first register stands in the payload, counted from the end of
-    // the header. None for sources that are not copied as they are: the mask, replicated data and
-    // the header itself.
-    std::optional<uint32_t> GetPayloadPosition(uint32_t source) const;
     // Whether the message wants the source cut to 0 … 1. Whoever writes its value right into the
     // payload must do that.
     bool IsSourceSaturated(uint32_t source) const;

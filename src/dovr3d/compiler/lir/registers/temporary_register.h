@@ -48,17 +48,17 @@ public:
     CTemporaryRegister(const CTemporaryRegister&) = delete;
     CTemporaryRegister& operator=(const CTemporaryRegister&) = delete;
 
-    CChannelSerialRegisterScope& GetOwner() const { return owner_; }
+    CChannelSerialRegisterScope& GetOwner() const { return owner_; } // No caller reaches this.
     uint32_t GetRows() const { return shape_.rows; }
-    uint32_t GetColumns() const { return shape_.columns; }
-    uint32_t GetHalves() const { return shape_.halves; }
+    uint32_t GetColumns() const { return shape_.columns; } // No caller reaches this.
+    uint32_t GetHalves() const { return shape_.halves; }   // No caller reaches this.
 
     // ---- Taking and giving back registers
 
     // Allocate and AllocateHigh take fresh registers for the temporary. AllocateHigh takes them
     // from the end of the pool, where flags are.
     void Allocate();
-    void AllocateHigh();
+    void AllocateHigh(); // No caller reaches this.
     // Gives back the registers that the temporary owns, and leaves those of others in their joined
     // form.
     void Release();
@@ -67,7 +67,7 @@ public:
 
     // ---- A constant in place of registers
 
-    void SetConstant(const uint32_t (&values)[4]);
+    void SetConstant(const uint32_t (&values)[4]); // No caller reaches this.
     // Sets a component of the constant. Ignores a fifth component.
     void SetComponentValue(uint32_t column, uint32_t value);
     bool IsConstant() const { return isConstant_; }
@@ -80,7 +80,7 @@ public:
 
     bool IsScalar() const { return isScalar_; }
     uint32_t GetElementOffset() const { return elementOffset_; }
-    void SetElementOffset(uint32_t element) { elementOffset_ = element; }
+    void SetElementOffset(uint32_t element) { elementOffset_ = element; } // No caller reaches this.
 
     // ---- Registers. Indices past the shape mean its last row, column or half.
 

@@ -29,7 +29,7 @@ public:
     uint32_t GetSimdWidth() const { return simdWidth_; }
 
     // The scope of the instruction being translated, or null. A scope that begins while another is
-    // active doesn't replace it.
+    // active doesn't replace it. No caller reaches this but to set it.
     CChannelSerialRegisterScope* GetActiveScope() const { return activeScope_; }
     void SetActiveScope(CChannelSerialRegisterScope& scope) {
         if (!activeScope_)

@@ -45,7 +45,9 @@ public:
     void Clear();
     void ClearUses();
     void ClearWriters();
-    // Empties the table and makes room for this many registers.
+
+    // ---- Empty the table and make room for this many registers. No caller reaches this.
+
     uint32_t Reset(uint32_t registerCount);
     uint32_t ResetWriters(uint32_t registerCount);
     uint32_t ResetUses(uint32_t registerCount);

@@ -156,7 +156,7 @@ public:
     }
 
     // Sorts the values by key, then by width, the wider values first, then by number. `keys` is
-    // indexed by register.
+    // indexed by register. No caller reaches this.
     void SortNodes(
         std::span<uint32_t> heads, const Ktl::CDynamicArray<uint32_t, CAllocator>& keys) const;
 

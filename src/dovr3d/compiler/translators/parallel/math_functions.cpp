@@ -43,8 +43,8 @@ void TranslateSinCosPair(CVectorTranslation& t, EParallelOpcode) {
     t.Deliver(cosine, 1);
 }
 
-// Computes sine and cosine by the one function that answers both, each in a whole register. No
-// generation's table of handlers names this.
+// Computes sine and cosine by the one function that answers both, each in a whole register.
+// No caller reaches this: no generation's table of handlers names it.
 void TranslateSinCos(CVectorTranslation& t, EParallelOpcode) {
     const uint32_t count = t.GetWholeCount();
     const SLirOperand x = t.Value(FMOV, t.Source(0));

@@ -11,8 +11,8 @@ class CVorn7_0ChannelParallelShaderDecomposer final : public CVorn4ChannelParall
 public:
     using CVorn4ChannelParallelShaderDecomposer::CVorn4ChannelParallelShaderDecomposer;
 
-    // Finds a channel whose index serves for all, where UsesIndexedBindings. No caller reaches
-    // this.
+    // Finds a channel whose index serves for all, where UsesIndexedBindings.
+    // No caller reaches this.
     uint32_t EmitActiveChannelSetup(CVorn4LIRInstructionList& list);
 
     SLirOperand FindRegister(CVectorTranslation& t, const SRegisterAddress& address) override;

@@ -40,7 +40,6 @@ public:
     CVectorTranslation& operator=(const CVectorTranslation&) = delete;
 
     CVorn4ShaderDecomposer& GetStage() const { return translator_.GetStage(); }
-    CVorn4ChannelParallelShaderDecomposer& GetTranslator() const { return translator_; }
     CBlockWriter& GetBlocks() const { return translator_.GetBlocks(); }
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const { return symbols_; }
     const CShaderInstruction& GetInstruction() const { return instruction_; }

@@ -40,6 +40,7 @@ public:
     uint32_t LoadSourceOperand(const CShaderInstruction& instruction, uint32_t source,
         uint32_t component, CVorn4LIRInstructionList& list);
     // Loads what the destination holds now into results(destination, component).
+    // No caller reaches this.
     uint32_t LoadDestinationOperand(const CShaderInstruction& instruction, uint32_t destination,
         uint32_t component, CVorn4LIRInstructionList& list);
     // Loads what the predicate's swizzle selects for the component into flags(flag); never

@@ -1,4 +1,5 @@
 // Copies of the kernels that the next draw runs, for a tool that reads a trace.
+// No caller reaches this.
 #pragma once
 
 #include <array>

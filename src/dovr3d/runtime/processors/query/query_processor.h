@@ -46,7 +46,7 @@ public:
     // Null when memory ran out. For a type that is not served it makes a query that fails when
     // used.
     CPrivateQuery* CreateQuery(EQueryType type);
-    CPrivateQuery* CreateQuery(const CPrivateQuery& source);
+    CPrivateQuery* CreateQuery(const CPrivateQuery& source); // No caller reaches this.
     void DestroyQuery(CPrivateQuery*& query);
 
     uint32_t BeginQuery(CPrivateQuery& query);
@@ -54,15 +54,16 @@ public:
     uint32_t GetQueryData(CPrivateQuery& query, EQueryWait wait, UQueryResult& result);
     // Makes the hardware's predicate true when no sample passed, or no stream overflowed; with
     // `value` false the other way round. Generation 6 has no predicate and writes nothing.
+    // No caller reaches this.
     uint32_t WritePredicate(CPrivateQuery& query, bool value);
 
     // Tells the queries that what was written since the last submission will never run.
     void OnBatchLost();
 
     // Map and unmap the blocks of the results. They are mapped from the start; while they aren't,
-    // no result can be read. False when a page refuses.
+    // no result can be read. False when a page refuses. No caller reaches this.
     bool MapResults();
-    bool UnmapResults(); // No caller reaches this.
+    bool UnmapResults();
 
     bool IsGeneration7Processor() const;
     // The types of a performance tool's queries that this generation has, whether or not its

@@ -51,6 +51,7 @@ bool CVorn6PrivateStateProcessor::AcceptShader(CShader& shader, bool mayPushCons
 CVertexShader* CVorn6PrivateStateProcessor::CreateVertexShader(CVertexShader& shader) {
     if (!AcceptShader(shader, !adapter_.IsSet(EAdapterFlag::NoVertexPushConstants)))
         return nullptr;
+    // The cache belongs to the device's thread.
     return shader.IsBuiltAsynchronously() || Succeeded(RegisterVertexShader(shader)) ? &shader
                                                                                      : nullptr;
 }
@@ -70,9 +71,7 @@ CPixelShader* CVorn6PrivateStateProcessor::CreatePixelShader(
     CPixelShader& shader, const SSamplerSpecialization* request) {
     if (!AcceptShader(shader, !adapter_.IsSet(EAdapterFlag::NoPixelPushConstants)))
         return nullptr;
-    // The cache belongs to the device's thread; it builds the kernel of a shader from another
-    // thread at the first draw.
-    if (shader.IsBuiltAsynchronously() || Succeeded(cache_->OnPixelShaderCreated(shader, request)))
+    if (Succeeded(cache_->OnPixelShaderCreated(shader, request)))
         return &shader;
     DestroyPixelShader(&shader);
     return nullptr;

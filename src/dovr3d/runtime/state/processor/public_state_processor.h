@@ -133,8 +133,9 @@ public:
     // its own, or null. Destroy unbinds it everywhere and gives that reference back. Binding takes
     // none.
 
-    // Any thread may create a shader that is marked as built asynchronously. The device's thread
-    // registers such a vertex shader before it binds it; a failure destroys it.
+    // Any thread may create a pixel shader without a request, and a vertex shader that is marked as
+    // built asynchronously. The device's thread registers the latter before it binds it; a failure
+    // destroys it.
     virtual CVertexShader* CreateVertexShader(CVertexShader& shader) = 0;
     virtual uint32_t RegisterVertexShader(CVertexShader& shader) = 0;
     virtual CGeometryShader* CreateGeometryShader(CGeometryShader& shader) = 0;
@@ -151,8 +152,8 @@ public:
     virtual CShader* CreateHullShader(CShader&) { return nullptr; }
     virtual CShader* CreateDomainShader(CShader&) { return nullptr; }
     virtual CComputeShader* CreateComputeShader(CComputeShader&) { return nullptr; }
-    virtual void DestroyHullShader(CShader*) {}
-    virtual void DestroyDomainShader(CShader*) {}
+    virtual void DestroyHullShader(CShader*) {}   // No caller reaches this.
+    virtual void DestroyDomainShader(CShader*) {} // No caller reaches this.
     virtual void DestroyComputeShader(CComputeShader*) {}
     void SetHullShader(CShader* shader);   // No caller reaches this.
     void SetDomainShader(CShader* shader); // No caller reaches this.

@@ -53,6 +53,7 @@ public:
     void OnNewBatch();
     // The bytes behind the batch's commands that its tables and surface states may take.
     void SetBatchStateAreaSize(uint32_t size) { batchArea_.SetSize(size); }
+    // No caller reaches this.
     uint32_t GetBatchStateAreaUsed() const {
         return batchArea_.GetUsedSize() + CIndirectStateLinearAllocator::kUnusedStart;
     }

@@ -302,7 +302,7 @@ TEST_P(MemoryAccessTest, AddsForAllChannelsAtOnce) {
                          EPlace place, EValue kind) {
         CVorn4PixelShaderSymbolTable* symbols;
         ASSERT_EQ(CVorn4PixelShaderSymbolTable::Create(1, 2, {}, symbols), kSuccess);
-        symbols->SetPayloadRegisterCount(100);
+        symbols->TakePayloadRegisters(100);
         instruction.SetQuarter(quarter);
         thread.SetAddresses(instruction, place, true);
         const uint32_t value = CountAddresses(place);
@@ -384,7 +384,7 @@ TEST_P(MemoryAccessTest, CountsForAllChannelsAtOnce) {
             thread.SetSource(*instruction, 0, lane, 0);
         CVorn4PixelShaderSymbolTable* symbols;
         ASSERT_EQ(CVorn4PixelShaderSymbolTable::Create(1, 2, {}, symbols), kSuccess);
-        symbols->SetPayloadRegisterCount(100);
+        symbols->TakePayloadRegisters(100);
         SScalarAtomicParts parts;
         ASSERT_EQ(
             instruction->ExpandToScalarAtomic(PlatformOf(generation), *symbols, parts), kSuccess);

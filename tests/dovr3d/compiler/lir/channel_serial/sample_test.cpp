@@ -399,7 +399,6 @@ TEST_P(SampleTest, CopiesNothingThatStandsInPlace) {
         const auto sample = Make(SAMPLE_L, width, {.registerCount = count, .coordinateCount = 2});
         if (isGeneration6) {
             // The level is the last read, and the fifth in the message.
-            EXPECT_EQ(sample->GetPayloadPosition(2), 4 * count);
             for (uint32_t half = 0; half < count; ++half) {
                 sample->passState.preloadedPayload |= 1 << (2 * count + half);
                 emission.machine.Fill(eu::M(kMessageRegister + 4 * count + half), 7 + half);

@@ -251,9 +251,6 @@ TEST_P(RenderTargetWriteTest, LeavesOutWhatOthersHaveWritten) {
         write->passState.preloadedPayload |= uint64_t{2} << write->Source(source).offset;
     write->DropPreloadedRegisters();
     EXPECT_EQ(CountNative(emission, *write), before - 2);
-    EXPECT_EQ(write->GetPayloadPosition(2), 4u);
-    EXPECT_EQ(write->GetPayloadPosition(5), 10u);
-    EXPECT_FALSE(write->GetPayloadPosition(6)) << "the header";
 
     emission.machine.SetSendHandler([&](const eu::SMessage& message) {
         // Behind the header and the alpha: the first component, then half of the second.
