@@ -18,6 +18,9 @@ function(tesk_room folder)
   if(sources)
     # Nothing in the driver throws: an exception that left it would end the application.
     target_compile_options(${name} PRIVATE -fno-exceptions)
+    if(WIN32 AND NOT name STREQUAL platform)
+      target_precompile_headers(${name} REUSE_FROM platform)
+    endif()
     set_property(GLOBAL APPEND PROPERTY TESK_ROOMS ${name})
   endif()
 

@@ -8,7 +8,7 @@ set(CMAKE_CXX_COMPILER clang++-19)
 set(CMAKE_CXX_COMPILER_TARGET x86_64-w64-mingw32)
 set(CMAKE_RC_COMPILER x86_64-w64-mingw32-windres)
 file(GLOB gnu_library /usr/lib/gcc/x86_64-w64-mingw32/*-posix)
-string(CONCAT CMAKE_CXX_FLAGS_INIT "-O2 -g -gcodeview -DNDEBUG "
+string(CONCAT CMAKE_CXX_FLAGS_INIT "-O2 -DNDEBUG "
        "-stdlib++-isystem${gnu_library}/include/c++ "
        "-stdlib++-isystem${gnu_library}/include/c++/x86_64-w64-mingw32")
 set(TESK_CXX_RUNTIME ${gnu_library}/libgcc_s_seh-1.dll ${gnu_library}/libstdc++-6.dll

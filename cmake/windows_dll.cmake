@@ -1,5 +1,16 @@
 # What makes the target tesk64 the file that Windows loads. All that it needs besides the system's own
 # libraries is linked into it.
+
+# The linker optimises the whole driver as one, from objects of its own: the rooms' are for test programs,
+# each of which would have to do that again.
+foreach(room ${rooms})
+  get_target_property(sources ${room} SOURCES)
+  target_sources(tesk64 PRIVATE ${sources})
+endforeach()
+target_compile_options(tesk64 PRIVATE -O3 -flto=thin -g -gcodeview -fno-exceptions)
+target_link_options(tesk64 PRIVATE -O3 -flto=thin)
+target_precompile_headers(tesk64 PRIVATE ${standard_headers})
+
 enable_language(RC)
 set(version ${CMAKE_SOURCE_DIR}/src/driver/tesk64.rc)
 target_sources(tesk64 PRIVATE ${version})

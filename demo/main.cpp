@@ -1,13 +1,16 @@
-// Loads the driver into a simulated machine, draws the scene and writes it to frame.png.
+// Loads the driver into a simulated machine, draws the scene and writes it to frame.png. Or lists a
+// command buffer that a debugger has saved on a real one.
 #include <png.h>
 
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <map>
 #include <optional>
 #include <string_view>
 
 #include "demo/scene.h"
+#include "simulator/runtime/saved_batch.h"
 
 namespace {
 
@@ -17,6 +20,7 @@ constexpr UINT kHeight = kWidth * 9 / 16;
 struct SOptions {
     std::string_view generation = "7.5";
     bool lists = false;
+    std::optional<std::filesystem::path> savedBatch; // the file to list instead of drawing
 };
 
 const std::map<std::string_view, uint32_t> kGenerations = {
@@ -25,13 +29,16 @@ const std::map<std::string_view, uint32_t> kGenerations = {
 std::optional<SOptions> ReadOptions(const std::vector<std::string_view>& arguments) {
     SOptions options;
     for (size_t i = 0; i < arguments.size(); ++i) {
-        if (arguments[i] == "--listing")
+        if (arguments[i] == "--listing") {
             options.lists = true;
-        else if (arguments[i] == "--generation" && ++i < arguments.size() &&
-                 kGenerations.contains(arguments[i]))
+            if (i + 1 < arguments.size() && !arguments[i + 1].starts_with("--"))
+                options.savedBatch = arguments[++i];
+        } else if (arguments[i] == "--generation" && ++i < arguments.size() &&
+                   kGenerations.contains(arguments[i])) {
             options.generation = arguments[i];
-        else
+        } else {
             return std::nullopt;
+        }
     }
     return options;
 }
@@ -47,6 +54,22 @@ void WritePng(const sim::SImage& picture, const std::filesystem::path& path) {
     file.format = PNG_FORMAT_RGB;
     if (!png_image_write_to_file(&file, path.string().c_str(), 0, bytes.data(), 0, nullptr))
         throw std::runtime_error("Can't write " + path.string() + ": " + file.message);
+}
+
+// Answers whether the file could be read to its end.
+bool ListFile(const std::filesystem::path& path, uint32_t generation) {
+    constexpr uintmax_t kMostBytes = 64 << 20; // far more than the driver ever asks for
+    const uintmax_t size = std::filesystem::file_size(path);
+    if (size > kMostBytes)
+        throw std::runtime_error(path.string() + " is too large for a command buffer.");
+    std::vector<uint8_t> bytes(size);
+    if (!std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(bytes.data()), size))
+        throw std::runtime_error("Can't read " + path.string());
+    const sim::SSavedBatch batch = sim::ListSavedBatch(bytes, generation);
+    std::cout << batch.listing << std::flush;
+    if (!batch.fault.empty())
+        std::cerr << path.string() << ", " << batch.fault << '\n';
+    return batch.fault.empty();
 }
 
 // Answers whether the simulated machine had no complaint.
@@ -80,13 +103,17 @@ int main(int count, char** arguments) {
     const std::optional<SOptions> options = ReadOptions({arguments + 1, arguments + count});
     if (!options) {
         std::cerr
-            << "Usage: ./run [--generation 6|7|7.5] [--listing]\n"
+            << "Usage: ./run [--generation 6|7|7.5] [--listing [FILE]]\n"
                "Draws a scene through the driver on a simulated GPU and writes it to frame.png.\n"
-               "  --generation  the GPU to simulate; 7.5 without it\n"
-               "  --listing     print the commands of every batch, and every kernel\n";
+               "  --generation    the GPU to simulate; 7.5 without it\n"
+               "  --listing       print the commands of every batch, and every kernel\n"
+               "  --listing FILE  print a command buffer instead that a debugger has saved on a\n"
+               "                  machine with a GPU of that generation\n";
         return 2;
     }
     try {
+        if (options->savedBatch)
+            return ListFile(*options->savedBatch, kGenerations.at(options->generation)) ? 0 : 1;
         return Run(*options) ? 0 : 1;
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';

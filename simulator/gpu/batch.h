@@ -18,7 +18,11 @@ struct SBatch {
     std::vector<SListedMemory> allocations;
 };
 
+// The first words of batches for the 3D pipeline, and of those for the media engines.
 inline constexpr uint32_t kBatchHeader = 0x00020AEB;
+inline constexpr uint32_t kMediaHeader = 0x00010AEB;
+// Some adapters get it in the header of media batches.
+inline constexpr uint32_t kRepeatsTail = 1 << 20;
 
 // Allocations lie from this address on; what is below belongs to the kernel-mode driver.
 inline constexpr uint32_t kFirstAllocationAddress = 0x01000000;

@@ -50,11 +50,40 @@ uint32_t AddressWordOf(ECommand kind) {
     }
 }
 
+EGenerations GenerationsOf(uint32_t generation) {
+    return generation == kGeneration6 ? kSixth : kSeventh;
+}
+
+const SForm& FormOf(uint32_t word, EGenerations generations) {
+    const bool isPipeline = Bits(word, 31, 29) != 0;
+    const uint32_t opening = Above(word, isPipeline ? 16 : 23);
+    for (const SForm& form : kForms) {
+        const bool matches = form.kind == ECommand::AddressRecord ? (word & kRecordBit) != 0
+                                                                  : form.opening == opening;
+        if (matches && form.generations & generations)
+            return form;
+    }
+    Refuse("an unknown command");
+}
+
+uint32_t CountWords(const SForm& form, std::span<const uint32_t> words) {
+    if (form.words == 1)
+        return 1;
+    uint32_t length = Bits(words[0], form.kind == ECommand::DeclareStreamOutputs ? 8 : 7, 0) + 2;
+    if (form.kind == ECommand::StagedTable)
+        length += words.size() > 1 ? Bits(words[1], 31, 16) : 0;
+    if (form.kind == ECommand::StagedSurface)
+        length += 8;
+    if (form.words && form.words != length)
+        Refuse(form.name, " has ", length, " words instead of ", form.words);
+    return length;
+}
+
 class CReader {
 public:
     // Where no list of allocations is given, the reader makes addresses up.
     CReader(uint32_t generation, const std::vector<SListedMemory>* allocations, uint32_t localSize)
-        : generations_(generation == kGeneration6 ? kSixth : kSeventh), allocations_(allocations) {
+        : generations_(GenerationsOf(generation)), allocations_(allocations) {
         program_.localArea.resize(localSize);
     }
 
@@ -74,33 +103,9 @@ public:
     }
 
 private:
-    const SForm& FormOf(uint32_t word) const {
-        const bool isPipeline = Bits(word, 31, 29) != 0;
-        const uint32_t opening = Above(word, isPipeline ? 16 : 23);
-        for (const SForm& form : kForms) {
-            const bool matches = form.kind == ECommand::AddressRecord ? (word & kRecordBit) != 0
-                                                                      : form.opening == opening;
-            if (matches && form.generations & generations_)
-                return form;
-        }
-        Refuse("an unknown command");
-    }
-
-    static uint32_t LengthOf(const SForm& form, std::span<const uint32_t> words) {
-        if (form.words == 1)
-            return 1;
-        const uint32_t length =
-            Bits(words[0], form.kind == ECommand::DeclareStreamOutputs ? 8 : 7, 0) + 2;
-        if (form.kind == ECommand::StagedTable)
-            return length + (words.size() > 1 ? Bits(words[1], 31, 16) : 0);
-        return length + (form.kind == ECommand::StagedSurface ? 8 : 0);
-    }
-
     size_t ReadOne(std::span<const uint32_t> words, uint32_t offset) {
-        const SForm& form = FormOf(words[0]);
-        const uint32_t length = LengthOf(form, words);
-        if (form.words && form.words != length)
-            Refuse(form.name, " has ", length, " words instead of ", form.words);
+        const SForm& form = FormOf(words[0], generations_);
+        const uint32_t length = CountWords(form, words);
         if (length > words.size())
             Refuse(form.name, " reaches beyond the buffer");
         SCommand command = {form.kind, offset, {words.begin(), words.begin() + length}};
@@ -228,22 +233,29 @@ SProgram ReadCommands(std::span<const uint32_t> words, uint32_t generation) {
     return CReader(generation, nullptr, 0x10000).Read(words, first);
 }
 
+SNamedWords NameCommand(std::span<const uint32_t> words, uint32_t generation) {
+    const SForm& form = FormOf(words[0], GenerationsOf(generation));
+    return {form.name, CountWords(form, words)};
+}
+
 std::string List(std::span<const SCommand> commands) {
-    constexpr size_t kWordsInLine = 10;
     std::string text;
-    char piece[48];
-    for (const SCommand& command : commands) {
-        std::snprintf(piece, sizeof piece, "%6u  %-24s", command.offset, NameOf(command.kind));
-        text += piece;
-        for (size_t i = 0; i < command.words.size(); ++i) {
-            const int indent = i && i % kWordsInLine == 0 ? 32 : 0;
-            std::snprintf(piece, sizeof piece, "%s%*s %08X", indent ? "\n" : "", indent, "",
-                command.words[i]);
-            text += piece;
-        }
-        text += '\n';
-    }
+    for (const SCommand& command : commands)
+        text += List(command.offset, NameOf(command.kind), command.words);
     return text;
+}
+
+std::string List(uint32_t offset, std::string_view name, std::span<const uint32_t> words) {
+    constexpr size_t kWordsInLine = 10;
+    char piece[48];
+    std::snprintf(piece, sizeof piece, "%6u  %-24.*s", offset, int(name.size()), name.data());
+    std::string text = piece;
+    for (size_t i = 0; i < words.size(); ++i) {
+        const int indent = i && i % kWordsInLine == 0 ? 32 : 0;
+        std::snprintf(piece, sizeof piece, "%s%*s %08X", indent ? "\n" : "", indent, "", words[i]);
+        text += piece;
+    }
+    return text + '\n';
 }
 
 } // namespace sim

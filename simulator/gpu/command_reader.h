@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "simulator/gpu/batch.h"
@@ -44,7 +45,15 @@ SProgram ReadBatch(const SBatch& batch, uint32_t generation);
 // Reads commands without a batch around them. Entry n of the allocation list lies at n << 20.
 SProgram ReadCommands(std::span<const uint32_t> words, uint32_t generation);
 
+// What a buffer's next words are: a command or a record.
+struct SNamedWords {
+    std::string_view name;
+    size_t count; // may reach beyond the buffer
+};
+SNamedWords NameCommand(std::span<const uint32_t> words, uint32_t generation);
+
 // Writes the commands as text, one a line.
 std::string List(std::span<const SCommand> commands);
+std::string List(uint32_t offset, std::string_view name, std::span<const uint32_t> words);
 
 } // namespace sim

@@ -29,15 +29,16 @@ SMark MarkAt(const SRegion& memory, uint32_t line) {
 
 void CLeftData::Leave(
     const SRegion& memory, uint32_t size, std::shared_ptr<const SCodedPicture> picture) {
-    if (size < kLine)
-        return;
-    // Nobody finds a picture any more whose first line is overwritten.
-    if (const SMark old = MarkAt(memory, 0); old.magic == kMagic && !old.line)
-        pictures_.erase(old.picture);
     pictures_[++last_] = std::move(picture);
     for (uint32_t line = 0; line < size / kLine; ++line) {
+        uint8_t* bytes = memory.Write(uint64_t{line} * kLine, kLine);
+        SMark old;
+        std::memcpy(&old, bytes, sizeof old);
+        // Nobody finds a picture any more whose first line is overwritten.
+        if (old.magic == kMagic && !old.line)
+            pictures_.erase(old.picture);
         const SMark mark{kMagic, last_, line};
-        std::memcpy(memory.Write(uint64_t{line} * kLine, kLine), &mark, sizeof mark);
+        std::memcpy(bytes, &mark, sizeof mark);
     }
 }
 

@@ -87,7 +87,6 @@ constexpr SForm kForms[] = {
     {"FlushAndWrite", kFlushAndWrite, kRender, 0},
 };
 
-constexpr uint32_t kMediaHeader = 0x00010AEB;
 constexpr uint32_t kHeaderWords = 4;
 constexpr uint32_t kCompositionWorkload = 11;
 constexpr uint32_t kStateUnit = 32;
@@ -97,6 +96,30 @@ constexpr uint32_t kTimeRegister = 0x2358;
 
 uint32_t OpeningOf(uint32_t word) {
     return Above(word, Bits(word, 30, 29) ? 16 : 23);
+}
+
+const SForm& FormOf(uint32_t word, EEngines engine) {
+    for (const SForm& form : kForms) {
+        if (form.opening == OpeningOf(word) && form.engines & engine)
+            return form;
+    }
+    Refuse("the unknown command ", std::hex, word);
+}
+
+uint32_t LengthOf(const SForm& form, uint32_t word) {
+    if (form.words == 1 || form.opening == kJump)
+        return form.words;
+    const uint32_t highestBit = word >> 27 == 0xE ? 15 : Bits(word, 30, 29) ? 7 : 5;
+    const uint32_t length = Bits(word, highestBit, 0) + 2;
+    if (form.words && length != form.words)
+        Refuse(form.name, " has ", length, " words instead of ", form.words);
+    return length;
+}
+
+// Generation 6 reads only the first six words of a surface state; more that a driver gives are
+// idle.
+uint32_t CountStateWords(uint32_t generation) {
+    return generation >= kSeventhGeneration ? 8 : 6;
 }
 
 std::span<const uint32_t> Take(std::span<const uint32_t>& words, size_t count) {
@@ -234,9 +257,7 @@ private:
             StageTable(Bits(word, 15, 0) * kStateUnit, Take(rest, word >> 16));
         } else if (rest[0] == kStagedSurface) {
             const auto r = Take(rest, 4);
-            // Generation 6 reads only the first six words of a surface state; more that a driver
-            // gives are idle.
-            const auto state = Take(rest, generation_ >= kSeventhGeneration ? 8 : 6);
+            const auto state = Take(rest, CountStateWords(generation_));
             if (const uint32_t index = r[1] >> 16) {
                 StageState(
                     Bits(r[1], 15, 0), state, Bit(r[3], 3), AddressOf(index, r[2]), Bit(r[3], 0));
@@ -292,23 +313,6 @@ private:
 
     // ---- The engine's part
 
-    const SForm& FormOf(uint32_t word) const {
-        for (const SForm& form : kForms) {
-            if (form.opening == OpeningOf(word) && form.engines & engine_)
-                return form;
-        }
-        Refuse("the unknown command ", std::hex, word);
-    }
-
-    static uint32_t LengthOf(const SForm& form, uint32_t word) {
-        if (form.words == 1 || form.opening == kJump)
-            return form.words;
-        const uint32_t length = Bits(word, word >> 27 == 0xE ? 15 : 7, 0) + 2;
-        if (form.words && length != form.words)
-            Refuse(form.name, " has ", length, " words instead of ", form.words);
-        return length;
-    }
-
     void Walk(std::span<const uint32_t> rest, bool isSecondLevel) {
         while (!rest.empty()) {
             std::span<const uint32_t> record;
@@ -321,7 +325,7 @@ private:
                 if (rest.empty())
                     Refuse("the buffer ends with a record");
             }
-            const SForm& form = FormOf(rest[0]);
+            const SForm& form = FormOf(rest[0], engine_);
             const auto taken = Take(rest, LengthOf(form, rest[0]));
             Words w(taken.begin(), taken.end());
             if (!record.empty())
@@ -603,6 +607,19 @@ int32_t GetMediaTailSize(std::span<const uint32_t> words, uint32_t node) {
         (Bits(words[3], 15, 12) == kCompositionWorkload && words.size() <= 2 * kHeaderWords))
         return -1;
     return Bits(words[1], 9, 0) * 1024;
+}
+
+SNamedWords NameMediaCommand(std::span<const uint32_t> words, uint32_t node, uint32_t generation) {
+    if (Above(words[0], 1) == Above(kStagedTable, 1))
+        return {"StagedTable", 2 + (words.size() > 1 ? words[1] >> 16 : 0)};
+    if (words[0] == kStagedSurface)
+        return {"StagedSurface", 4 + CountStateWords(generation)};
+    if (words[0] == kBatchPatchRecord)
+        return {"BatchPatchRecord", 6};
+    if (Bit(words[0], 31))
+        return {"AddressRecord", 3};
+    const SForm& form = FormOf(words[0], node == kEnhancementNode ? kVebox : kRender);
+    return {form.name, LengthOf(form, words[0])};
 }
 
 SMediaBatch RunMediaBatch(

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "platform/d3dddi_callbacks.h"
-#include "simulator/gpu/batch.h"
+#include "simulator/gpu/command_reader.h"
 #include "simulator/gpu/tiling.h"
 
 namespace sim {
@@ -84,6 +84,7 @@ struct SMediaSubmission {
 // Answers the size in bytes of the tail that the header asks for, and -1 when the words are no
 // batch for these engines.
 int32_t GetMediaTailSize(std::span<const uint32_t> words, uint32_t node);
+SNamedWords NameMediaCommand(std::span<const uint32_t> words, uint32_t node, uint32_t generation);
 SMediaBatch RunMediaBatch(
     const SMediaSubmission& submission, std::map<uint32_t, uint32_t>& registers);
 

@@ -127,7 +127,7 @@ void ApplyBlock(const SBatch& batch, std::span<const uint32_t> block, SVideoComm
 std::vector<SVideoCommand> ReadVideoBatch(
     const SBatch& batch, std::span<const D3DDDI_PATCHLOCATIONLIST> patches) {
     std::vector<uint32_t> words = batch.words;
-    if (words.size() < kHeaderWords || (words[0] & 0xFFEFFFFF) != 0x00010AEB)
+    if (words.size() < kHeaderWords || (words[0] & ~kRepeatsTail) != kMediaHeader)
         Refuse("a batch without a header");
     std::vector<bool> isPatched(words.size());
     for (const D3DDDI_PATCHLOCATIONLIST& patch : patches) {
@@ -156,6 +156,14 @@ std::vector<SVideoCommand> ReadVideoBatch(
     if (!block.empty())
         Refuse("a block of addresses without its command");
     return commands;
+}
+
+SNamedWords NameVideoCommand(std::span<const uint32_t> words) {
+    if (!Bit(words[0], 31))
+        return {FormOf(words[0]).name, LengthOf(words[0])};
+    if (!std::ranges::count(kForms, OpcodeOf(words[0]), &SForm::opcode))
+        Refuse("a block of addresses for an unknown command");
+    return {"AddressBlock", LengthOf(words[0])};
 }
 
 std::vector<SVideoCommand> ReadSecondLevelVideoBatch(std::span<const uint8_t> bytes) {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/d3dddi_callbacks.h"
-#include "simulator/gpu/batch.h"
+#include "simulator/gpu/command_reader.h"
 
 namespace sim {
 
@@ -24,6 +24,7 @@ struct SVideoCommand {
 // that the command can't have, or names memory that isn't there.
 std::vector<SVideoCommand> ReadVideoBatch(
     const SBatch& batch, std::span<const D3DDDI_PATCHLOCATIONLIST> patches);
+SNamedWords NameVideoCommand(std::span<const uint32_t> words);
 // Reads a batch up to the command that ends it, which it must have.
 std::vector<SVideoCommand> ReadSecondLevelVideoBatch(std::span<const uint8_t> bytes);
 

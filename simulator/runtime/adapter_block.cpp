@@ -1,7 +1,8 @@
 #include "simulator/runtime/adapter_block.h"
 
+#include <algorithm>
 #include <cstring>
-#include <string>
+#include <string_view>
 
 namespace sim {
 namespace {
@@ -34,8 +35,9 @@ CAdapterBlock::CAdapterBlock(uint32_t generation) {
     SetValueAt(kModelAt, kLargerModel);
     SetValueAt(kAbilitiesAt,
         kShaderModel3 | kFloatFormats | kSeveralTargets | kVertexProcessing | kOcclusionQueries);
-    const std::string path = std::string(R"(\REGISTRY\MACHINE\)") + kRegistryKey;
-    std::memcpy(&bytes_[kRegistryPathAt], path.data(), path.size());
+    auto end = bytes_.begin() + kRegistryPathAt;
+    for (const std::string_view part : {R"(\REGISTRY\MACHINE\)", kRegistryKey})
+        end = std::ranges::copy(part, end).out;
 }
 
 uint32_t CAdapterBlock::Generation() const {

@@ -27,7 +27,7 @@ void CheckNames(const Request& request) {
         Refuse("a resource is named together with allocations");
 }
 
-// Refuses what the kernel answers with an error, though the memory could be shown.
+// Refuses what Windows answers with an error, though the memory could be shown.
 void CheckLock(const CAllocation& allocation, UINT flags) {
     using F = D3DDDICB_LOCKFLAGS;
     const auto has = [flags](UINT both) { return (flags & both) == both; };

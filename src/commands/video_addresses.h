@@ -16,7 +16,8 @@ struct SAddress {
     bool isWritten = false;
 };
 
-// What a command uses its addresses for. On generation 7.5 the driver tells the kernel-mode driver.
+// What a command uses its addresses for. The kernel-mode driver wants to know that on generation
+// 7.5.
 enum class EAddressUse {
     BatchStart,
     ConditionalEnd,
@@ -62,7 +63,8 @@ struct AddressPair : Record<2> {
     }
 };
 
-// A command while it is being put together: buffers[PipeBuffers::kReferences + i] = address.
+// A command together with its addresses, whose numbers it names:
+// buffers[PipeBuffers::kIntraRowStore] = address.
 template <class CommandType>
 struct WithAddresses : CommandType {
     static constexpr SAddressLayout kLayout = CommandType::kAddresses;

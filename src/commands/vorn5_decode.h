@@ -1,6 +1,7 @@
 // What decoders tell the media pipeline before generation 6, where kernels make the pictures.
 #pragma once
 
+#include "commands/hardware_formats.h"
 #include "commands/vorn5_media.h"
 
 namespace V6HDL::Vorn5 {
@@ -69,7 +70,6 @@ struct StagedEntry : Record<1> {
 
 struct DecodeSurface : Record<6> {
     static constexpr uint32_t kTwoDimensions = 1, kBuffer = 4;
-    static constexpr uint32_t kSingleBytes = 0x140, kBytePairs = 0x10D, kWords = 0xD7;
     static constexpr Field<> kType{0, 31, 29};
     static constexpr Field<> kFormat{0, 26, 18};
     static constexpr Flag kIsField{0, 12};
@@ -84,7 +84,7 @@ struct DecodeSurface : Record<6> {
 
     constexpr DecodeSurface() {
         Set(kType, kTwoDimensions);
-        Set(kFormat, kSingleBytes);
+        Set(kFormat, HardwareFormat::kR8Unorm);
         words[4] = 8;
     }
 };

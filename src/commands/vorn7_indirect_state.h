@@ -7,8 +7,6 @@ namespace V6HDL::Vorn7 {
 
 // The fields that generation 7 has beside those of SurfaceState.
 struct SurfaceFields {
-    // The number of the format for a buffer that is read as plain words.
-    static constexpr uint32_t kRawFormat = 0x1FF;
     static constexpr uint32_t kCached = 3; // a value of kMemoryControl
     static constexpr uint32_t kLodFractionBits = 8;
     static constexpr uint32_t kAuxiliaryPitchUnit = 128;

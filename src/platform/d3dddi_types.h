@@ -7,7 +7,7 @@
 
 #include "platform/types.h"
 
-using D3DKMT_HANDLE = UINT; // a handle of the kernel; those of runtime and driver are addresses
+using D3DKMT_HANDLE = UINT; // Windows' own; handles of runtime and driver are addresses
 using D3DDDI_VIDEO_PRESENT_SOURCE_ID = UINT;
 
 // A function of the runtime or the driver. The handle of the adapter or the device is the one that

@@ -13,7 +13,7 @@ struct LUID {
 
 struct D3DKMT_OPENADAPTERFROMHDC {
     HDC hDc;
-    D3DKMT_HANDLE hAdapter; // the kernel fills in this field and those below
+    D3DKMT_HANDLE hAdapter; // Windows fills in this field and those below
     LUID AdapterLuid;
     UINT VidPnSourceId;
 };

@@ -1,5 +1,5 @@
 // The layout that the platform's records have on 64-bit Windows 7, where programs, the runtime and
-// the kernel read and write them: the size of each and the place of its members.
+// Windows' kernel read and write them: the size of each and the place of its members.
 #include "platform/record_layout.h"
 
 #include "platform/d3dddi.h"
@@ -484,7 +484,7 @@ TESK_LAYOUT(DXVA_Status_H264, 12, (StatusReportFeedbackNumber, 0), (CurrPic, 4),
     (field_pic_flag, 5), (bDXVA_Func, 6), (bBufType, 7), (bStatus, 8), (bReserved8Bits, 9),
     (wNumMbsAffected, 10));
 
-// --- The kernel past the runtime
+// --- Windows' kernel, past the runtime
 
 TESK_LAYOUT(LUID, 8, (LowPart, 0), (HighPart, 4));
 TESK_LAYOUT(

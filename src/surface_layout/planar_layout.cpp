@@ -27,27 +27,27 @@ struct SPlanarFormat {
 };
 
 constexpr SPlanarFormat kPlanarFormats[] = {
-    {EChroma::Stacked, 3, 1},         // 19 IMC1
-    {EChroma::SideBySide, 3, 1},      // 20 IMC2
-    {EChroma::Stacked, 2, 1},         // 21 IMC3
-    {EChroma::SideBySide, 2, 1},      // 22 IMC4
-    {EChroma::Dense, 2, 2},           // 23 I420
-    {EChroma::Dense, 2, 2},           // 24 IYUV
-    {EChroma::Dense, 3, 2},           // 25 YV12
-    {EChroma::Dense, 3, 4},           // 26 YVU9
-    {EChroma::Full, 2, 1},            // 27 411P
-    {EChroma::Stacked, 2, 1},         // 28
-    {EChroma::Full, 2, 1},            // 29 422H
-    {EChroma::Stacked, 2, 1},         // 30 422V
-    {EChroma::Full, 2, 1},            // 31 444P
-    {EChroma::InterleavedFull, 2, 2}, // 32 NV11
-    {EChroma::Interleaved, 2, 1},     // 33 NV12
-    {EChroma::InterleavedFull, 2, 1}, // 34 P208
+    {EChroma::Stacked, 3, 1},         // IMC1
+    {EChroma::SideBySide, 3, 1},      // IMC2
+    {EChroma::Stacked, 2, 1},         // IMC3
+    {EChroma::SideBySide, 2, 1},      // IMC4
+    {EChroma::Dense, 2, 2},           // I420
+    {EChroma::Dense, 2, 2},           // IYUV
+    {EChroma::Dense, 3, 2},           // YV12
+    {EChroma::Dense, 3, 4},           // YVU9
+    {EChroma::Full, 2, 1},            // 411P
+    {EChroma::Stacked, 2, 1},         // 28, which has no name
+    {EChroma::Full, 2, 1},            // 422H
+    {EChroma::Stacked, 2, 1},         // 422V
+    {EChroma::Full, 2, 1},            // 444P
+    {EChroma::InterleavedFull, 2, 2}, // NV11
+    {EChroma::Interleaved, 2, 1},     // NV12
+    {EChroma::InterleavedFull, 2, 1}, // P208
 };
-static_assert(std::size(kPlanarFormats) == SarqFormat::kLastPlanar - SarqFormat::kFirstPlanar + 1);
+static_assert(std::size(kPlanarFormats) == SarqFormat::kP208 - SarqFormat::kImc1 + 1);
 
 const SPlanarFormat& GetPlanarFormat(uint32_t format) {
-    return kPlanarFormats[format - SarqFormat::kFirstPlanar];
+    return kPlanarFormats[format - SarqFormat::kImc1];
 }
 
 // Both dimensions of a dense chroma plane are smaller by the divisor.

@@ -78,36 +78,3 @@ inline constexpr uint32_t k32KiB = 1u << 0;
 inline constexpr uint32_t k32KiBAlternative = 1u << 1;
 inline constexpr uint32_t k512KiB = 1u << 2;
 } // namespace SarqAlignmentRequest
-
-// Indices into the platform's format table. The layout rules know formats by class and by index;
-// only those that a rule singles out have a name.
-namespace SarqFormat {
-inline constexpr uint32_t kCount = 96;
-inline constexpr uint32_t kPlain8 = 1;
-// The format that says nothing but the size of its elements.
-constexpr uint32_t GetPlain(uint32_t bits) {
-    return bits == 128 ? 8 : bits == 64 ? 6 : bits == 32 ? 4 : bits == 16 ? 2 : kPlain8;
-}
-inline constexpr uint32_t kMultisampleControl8Samples = 71;
-inline constexpr uint32_t kMultisampleControl4Samples = 93;
-inline constexpr uint32_t kNv12 = 33;
-inline constexpr uint32_t kYuy2 = 35;
-
-constexpr bool IsIn(uint32_t format, uint32_t first, uint32_t last) {
-    return format - first <= last - first;
-}
-// The last of the block-compressed formats. Its blocks are 8 pixels wide and 4 high, those of the
-// others 4 by 4.
-inline constexpr uint32_t kWideBlocks = 18;
-constexpr bool IsBlockCompressed(uint32_t format) {
-    return IsIn(format, 9, kWideBlocks);
-}
-inline constexpr uint32_t kFirstPlanar = 19;
-inline constexpr uint32_t kLastPlanar = 34;
-constexpr bool IsPlanar(uint32_t format) {
-    return IsIn(format, kFirstPlanar, kLastPlanar);
-}
-constexpr bool IsPackedYuv(uint32_t format) {
-    return IsIn(format, kYuy2, 38);
-}
-} // namespace SarqFormat

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "surface_layout/resource_flags.h"
+#include "surface_layout/resource_formats.h"
 
 struct SarqResFlags {
     uint32_t placement;

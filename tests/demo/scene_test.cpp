@@ -2,6 +2,9 @@
 
 #include <png.h>
 
+#include <sstream>
+
+#include "simulator/runtime/saved_batch.h"
 #include "support/driver/driver_test.h"
 
 namespace {
@@ -50,6 +53,45 @@ float GreatestDifference(
     for (size_t i = 0; i < ones.size(); ++i)
         greatest = std::max(greatest, std::abs(ones[i] - others[i]));
     return greatest;
+}
+
+// The offset, name and first word of each command. In the other words a batch that runs has
+// addresses.
+std::vector<std::string> OpeningsOf(const std::string& listing) {
+    constexpr size_t kLastDigit = 5, kLength = 41;
+    std::vector<std::string> openings;
+    std::istringstream lines(listing);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.size() >= kLength && line[kLastDigit] != ' ')
+            openings.push_back(line.substr(0, kLength));
+    }
+    return openings;
+}
+
+TEST_F(Scene, IsListedFromSavedCommandBuffersAsWhenItRuns) {
+    std::vector<std::string> run;
+    sim::CKernelMode kernel(sim::kGeneration7);
+    kernel.keepsSubmissions = true;
+    kernel.onListing = [&](const std::string& text) {
+        if (text.starts_with("batch"))
+            run.push_back(text);
+    };
+    {
+        sim::CAdapter adapter(kernel);
+        sim::CDevice device(adapter);
+        demo::DrawScene(device, kWidth / 4, kHeight / 4);
+    }
+    ASSERT_EQ(run.size(), kernel.Submissions().size());
+    for (size_t i = 0; i < run.size(); ++i) {
+        const std::vector<uint32_t>& words = kernel.Submissions()[i].words;
+        const sim::SSavedBatch saved = sim::ListSavedBatch(
+            {reinterpret_cast<const uint8_t*>(words.data()), 4 * words.size()}, sim::kGeneration7);
+        EXPECT_EQ(saved.fault, "");
+        std::vector<std::string> openings = OpeningsOf(saved.listing);
+        ASSERT_FALSE(openings.empty());
+        openings.erase(openings.begin()); // the header
+        EXPECT_EQ(openings, OpeningsOf(run[i]));
+    }
 }
 
 TEST_F(Scene, IsTheSameOnEachGenerationAndAsTheReadmeShowsIt) {

@@ -47,7 +47,7 @@ protected:
     static SarqResCreateParams Texture(uint32_t width, uint32_t height) {
         SarqResCreateParams params{};
         params.type = SarqType::Texture2D;
-        params.format = 53;
+        params.format = SarqFormat::kB8G8R8A8Unorm;
         params.flags = {SarqPlacement::kTileY, SarqUsage::kTexture, 0};
         params.width = width;
         params.height = height;

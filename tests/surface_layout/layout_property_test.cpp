@@ -79,7 +79,7 @@ public:
         case 4:
             params.type = Pick(0, 3) ? SarqType::Texture2D : SarqType::Cube;
             params.flags.usage = SarqUsage::kSeparateStencil;
-            params.format = 1;
+            params.format = SarqFormat::kPlain8;
             params.samples = Pick(0, 1) ? 1 : 4 * Pick(1, 2);
             break;
         case 5:
@@ -128,7 +128,8 @@ public:
         uint64_t height = std::max(params_.height >> lod, 1u);
         const uint64_t bytes = SarqGetFormatBitsPerPixel(params_.format) / 8;
         if (SarqFormat::IsBlockCompressed(params_.format))
-            return {Ceil(width, params_.format == 18 ? 8 : 4) * bytes, Ceil(height, 4)};
+            return {Ceil(width, params_.format == SarqFormat::kWideBlocks ? 8 : 4) * bytes,
+                Ceil(height, 4)};
         if (SarqFormat::IsPackedYuv(params_.format))
             return {Ceil(width, 2) * 2 * bytes, height};
         if (Samples() > 1 && !AreSamplesApart()) {
@@ -313,7 +314,7 @@ TEST_F(LayoutPropertyTest, PlanesNeverOverlapAndLieInside) {
             SarqResCreateParams params = Texture(random.Pick(1, 700), random.Pick(1, 300));
             params.flags.usage = SarqUsage::kVideo;
             params.flags.placement = random.Pick(1, 7);
-            params.format = random.Pick(SarqFormat::kFirstPlanar, SarqFormat::kLastPlanar);
+            params.format = random.Pick(SarqFormat::kImc1, SarqFormat::kP208);
             params.arraySize = random.Pick(1, 3);
             const bool separateFields = generation >= Dovr3D::kGeneration6 &&
                                         params.format == SarqFormat::kNv12 && random.Pick(0, 1);

@@ -44,7 +44,7 @@ TEST_F(OffsetQueryTest, GpuStartsAtATileAndIsToldTheRest) {
     EXPECT_EQ(seventh.yOffset, 28u);
 
     params.flags.placement = SarqPlacement::kLinear;
-    params.format = 90; // one byte per pixel
+    params.format = SarqFormat::kA8Unorm;
     params.width = params.height = 6;
     params.maxLod = 2;
     const CRecord linear = Create(params);

@@ -45,7 +45,7 @@ TEST_F(TextureLayoutTest, PitchRowsAndSpacingAreThoseOfTheGeneration) {
             256 * (64 + 32 + 11 * 4)},
         {"compressed array", kGeneration7,
             [](Params& p) {
-                p.format = 9;
+                p.format = SarqFormat::kDxt1;
                 p.flags.placement = kLinear;
                 p.arraySize = 2;
                 p.maxLod = 6;
@@ -75,7 +75,7 @@ TEST_F(TextureLayoutTest, PitchRowsAndSpacingAreThoseOfTheGeneration) {
         {"separate stencil", kGeneration7,
             [](Params& p) {
                 p.flags.usage = SarqUsage::kSeparateStencil;
-                p.format = 1;
+                p.format = SarqFormat::kPlain8;
                 p.width = p.height = 100;
             },
             256, 64},
@@ -106,7 +106,7 @@ TEST_F(TextureLayoutTest, PitchRowsAndSpacingAreThoseOfTheGeneration) {
             256, 8 * 64 + 2 * 32 + 16 + 8, 256 * 64},
         {"spare rows", kGeneration7,
             [](Params& p) {
-                p.format = 35;
+                p.format = SarqFormat::kYuy2;
                 p.flags.placement = kLinear;
             },
             128, 66},
@@ -152,7 +152,7 @@ TEST_F(TextureLayoutTest, PitchRowsAndSpacingAreThoseOfTheGeneration) {
             [](Params& p) {
                 p.type = SarqType::Buffer;
                 p.flags = {kLinear, SarqUsage::kVertexBuffer, 0};
-                p.format = 1;
+                p.format = SarqFormat::kPlain8;
                 p.width = 1000;
                 p.height = 1;
                 p.arraySize = 5;
@@ -281,7 +281,7 @@ TEST_F(TextureLayoutTest, TypeWithoutLayoutIsToldFromOneTooLarge) {
     EXPECT_EQ(SarqTexAlloc(tex), SarqStatus::NotPossible);
 
     tex.type = SarqType::Buffer;
-    tex.format = 1;
+    tex.format = SarqFormat::kPlain8;
     tex.bitsPerPixel = 8;
     tex.flags = {SarqPlacement::kLinear, SarqUsage::kDepth, 0}; // at most 128 KiB of pitch
     tex.baseWidth = 64 * 1024;
@@ -310,7 +310,8 @@ TEST_F(TextureLayoutTest, AdapterFlagsChangeTheLayout) {
         {"a power of two", Dovr3D::kGeneration6, SarqFlag::kTwoRowsUnlessPowerOfTwo, [](Params&) {},
             &SarqTexInfo::verticalAlignment, 4, 4},
         {"two rows of 96 bits", Dovr3D::kGeneration7, SarqFlag::kTwoRowsFor96Bits,
-            [](Params& p) { p.format = 7; }, &SarqTexInfo::verticalAlignment, 4, 2},
+            [](Params& p) { p.format = SarqFormat::kPlain96; }, &SarqTexInfo::verticalAlignment, 4,
+            2},
         {"pitch of 64 bytes", Dovr3D::kGeneration7, SarqFlag::k64ByteTexturePitch,
             [](Params& p) {
                 p.flags.placement = kLinear;

@@ -49,10 +49,11 @@ TEST_F(ValidationTest, PlatformDecidesWhatItHolds) {
     using Params = SarqResCreateParams;
     static const SDescriptionCase kCases[] = {
         {"plain texture", [](Params&) {}, kAlways},
-        {"no format", [](Params& p) { p.format = 0; }, kNever},
-        {"format without pixels", [](Params& p) { p.format = 95; }, kNever},
-        {"format past the table", [](Params& p) { p.format = 96; }, kNever},
-        {"format of generation 7", [](Params& p) { p.format = 16; }, Dovr3D::kGeneration7},
+        {"no format", [](Params& p) { p.format = SarqFormat::kNone; }, kNever},
+        {"format without pixels", [](Params& p) { p.format = SarqFormat::kWithoutPixels; }, kNever},
+        {"format past the table", [](Params& p) { p.format = SarqFormat::kCount; }, kNever},
+        {"format of generation 7", [](Params& p) { p.format = SarqFormat::kPlanar411; },
+            Dovr3D::kGeneration7},
         {"no tiling asked for", [](Params& p) { p.flags.placement = 0; }, kNever},
         {"no use", [](Params& p) { p.flags.usage = 0; }, kNever},
         {"aperture and local memory",
@@ -64,7 +65,7 @@ TEST_F(ValidationTest, PlatformDecidesWhatItHolds) {
         {"plain size presented",
             [](Params& p) {
                 p.flags.usage |= SarqUsage::kPresentable;
-                p.format = 4;
+                p.format = SarqFormat::kPlain32;
             },
             kNever},
         {"stereo", [](Params& p) { p.flags.usage |= SarqUsage::kStereo; }, Dovr3D::kGeneration6},
@@ -137,7 +138,7 @@ TEST_F(ValidationTest, PlatformDecidesWhatItHolds) {
         {"more than 2 GiB",
             [](Params& p) {
                 p.width = p.height = 8192;
-                p.format = 42;
+                p.format = SarqFormat::kR32G32B32A32Float;
                 p.arraySize = 3;
             },
             kNever},
@@ -155,7 +156,7 @@ TEST_F(ValidationTest, BuffersOfEveryUseAreHeld) {
             SarqResCreateParams params = Texture(1 << 20, 1);
             params.type =
                 usage == SarqUsage::kStreamBuffer ? SarqType::LinearBlock : SarqType::Buffer;
-            params.format = 1;
+            params.format = SarqFormat::kPlain8;
             params.flags = {SarqPlacement::kLinear | SarqPlacement::kAperture, usage, 0};
             const CRecord record = Create(params);
             ASSERT_NE(record, nullptr) << usage << ", generation code " << generation;

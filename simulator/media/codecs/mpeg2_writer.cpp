@@ -98,7 +98,7 @@ void CMpeg2Writer::WritePicture(const SMpeg2Picture& picture) {
     bits.Put(0, 10);
     bits.Put(uint32_t(picture.coding), 3);
     bits.Put(0xFFFF, 16);
-    // The f_codes of MPEG-1. These values say that others follow.
+    // Here MPEG-1 has its f_codes. A 7 says that those of MPEG-2 follow in the extension below.
     for (uint32_t direction = 1; direction < uint32_t(picture.coding); ++direction)
         bits.Put(7, 4);
     bits.Put(0, 1);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <utility>
 
 #include "containers/allocator.h"
@@ -134,6 +135,8 @@ private:
     bool Initialize();
     HRESULT TearDown();
     HRESULT DestroyGpuContextAt(uint32_t index);
+    [[nodiscard]] HRESULT SendCommands(std::span<const uint8_t> commands,
+        std::span<const D3DDDI_PATCHLOCATIONLIST> patches, D3DDDICB_RENDER& render) const;
     void TrimResourceCache();
 
     LH_D3DADAPTER& adapter_;

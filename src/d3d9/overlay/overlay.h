@@ -10,18 +10,18 @@
 
 namespace D3d {
 
-// Owns the kernel's overlay and three intermediate surfaces, which take in turn the copies of a
-// source that cannot be shown as it is. The sources are in video memory.
+// Owns the overlay that the kernel-mode driver shows, and three intermediate surfaces, which take
+// in turn the copies of a source that cannot be shown as it is. The sources are in video memory.
 class D3DOVERLAY final : public Ktl::CObject<CAllocator> {
 public:
     static HRESULT Create(
         D3DSUBRESOURCE& source, const D3DDDIARG_CREATEOVERLAY& arguments, D3DOVERLAY*& overlay);
-    // Frees the overlay whatever the kernel answers.
+    // Frees the overlay whatever the kernel-mode driver answers.
     static HRESULT Destroy(D3DOVERLAY& overlay);
 
     HRESULT Update(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info);
     HRESULT Flip(D3DSUBRESOURCE& source, uint32_t flags);
-    // The colour controls go to the kernel with the next call.
+    // The colour controls go to the kernel-mode driver with the next call.
     void SetColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls);
 
 private:

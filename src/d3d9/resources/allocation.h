@@ -1,4 +1,4 @@
-// One allocation of the kernel, which the subresources that lie in it share.
+// A piece of memory. The subresources that lie in it share this object.
 #pragma once
 
 #include <array>
@@ -28,8 +28,8 @@ struct D3DALLOCSYNC {
     uint32_t lastGpuContext = 0; // of those who have acquired the surface
 };
 
-// Owns the layout record and the hardware layer's resources; the kernel's allocation is given back
-// by DestroyResourceNow. An allocation in system memory has none of the three.
+// Owns the layout record and the hardware layer's resources; Windows gets the memory itself back in
+// DestroyResourceNow. An allocation in system memory has none of the three.
 struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     ~D3DALLOCATION() override;
 

@@ -1,12 +1,10 @@
 #include "d3d9/resources/surface_formats.h"
 
-#include "d3d9/queries/query_kinds.h"
-
 #include <algorithm>
 #include <bit>
 #include <iterator>
 
-#include "surface_layout/resource_flags.h"
+#include "d3d9/queries/query_kinds.h"
 
 namespace D3d {
 
@@ -14,88 +12,89 @@ namespace {
 
 using enum ESurfaceFormat;
 using enum EFormatLayout;
+using namespace SarqFormat;
 
 // A format that only the processor works on.
 constexpr SFormat Plain(D3DDDIFORMAT format, uint8_t bits) {
-    return {format, Unknown, SarqFormat::kPlain8, bits};
+    return {format, Unknown, kPlain8, bits};
 }
 
 constexpr SFormat kFormats[] = {
-    {D3DDDIFMT_A8R8G8B8, B8G8R8A8Unorm, 53, 32},
-    {D3DDDIFMT_X8R8G8B8, B8G8R8X8Unorm, 39, 32},
-    {D3DDDIFMT_R5G6B5, B5G6R5Unorm, 73, 16},
-    {D3DDDIFMT_X1R5G5B5, B5G5R5X1Unorm, 88, 16},
-    {D3DDDIFMT_A1R5G5B5, B5G5R5A1Unorm, 75, 16},
-    {D3DDDIFMT_A4R4G4B4, B4G4R4A4Unorm, 77, 16},
-    {D3DDDIFMT_A8, A8Unorm, 94, 8},
-    {D3DDDIFMT_A2B10G10R10, R10G10B10A2Unorm, 55, 32},
-    {D3DDDIFMT_A8B8G8R8, R8G8B8A8Unorm, 57, 32},
-    {D3DDDIFMT_X8B8G8R8, R8G8B8X8Unorm, 57, 32},
-    {D3DDDIFMT_G16R16, R16G16Unorm, 62, 32},
-    {D3DDDIFMT_A2R10G10B10, B10G10R10A2Unorm, 67, 32},
-    {D3DDDIFMT_A16B16G16R16, R16G16B16A16Unorm, 45, 64},
-    {D3DDDIFMT_P8, R8Unorm, 41, 8},
-    {D3DDDIFMT_L8, L8Unorm, 1, 8},
-    {D3DDDIFMT_A8L8, L8A8Unorm, 2, 16},
-    {D3DDDIFMT_A4L4, P4A4Unorm, 1, 8},
-    {D3DDDIFMT_L16, L16Unorm, 2, 16},
+    {D3DDDIFMT_A8R8G8B8, B8G8R8A8Unorm, kB8G8R8A8Unorm, 32},
+    {D3DDDIFMT_X8R8G8B8, B8G8R8X8Unorm, kB8G8R8X8Unorm, 32},
+    {D3DDDIFMT_R5G6B5, B5G6R5Unorm, kB5G6R5Unorm, 16},
+    {D3DDDIFMT_X1R5G5B5, B5G5R5X1Unorm, kB5G5R5X1Unorm, 16},
+    {D3DDDIFMT_A1R5G5B5, B5G5R5A1Unorm, kB5G5R5A1Unorm, 16},
+    {D3DDDIFMT_A4R4G4B4, B4G4R4A4Unorm, kB4G4R4A4Unorm, 16},
+    {D3DDDIFMT_A8, A8Unorm, kA8Unorm, 8},
+    {D3DDDIFMT_A2B10G10R10, R10G10B10A2Unorm, kR10G10B10A2Unorm, 32},
+    {D3DDDIFMT_A8B8G8R8, R8G8B8A8Unorm, kR8G8B8A8Unorm, 32},
+    {D3DDDIFMT_X8B8G8R8, R8G8B8X8Unorm, kR8G8B8A8Unorm, 32},
+    {D3DDDIFMT_G16R16, R16G16Unorm, kR16G16Unorm, 32},
+    {D3DDDIFMT_A2R10G10B10, B10G10R10A2Unorm, kB10G10R10A2Unorm, 32},
+    {D3DDDIFMT_A16B16G16R16, R16G16B16A16Unorm, kR16G16B16A16Unorm, 64},
+    {D3DDDIFMT_P8, R8Unorm, kP8, 8},
+    {D3DDDIFMT_L8, L8Unorm, kPlain8, 8},
+    {D3DDDIFMT_A8L8, L8A8Unorm, kPlain16, 16},
+    {D3DDDIFMT_A4L4, P4A4Unorm, kPlain8, 8},
+    {D3DDDIFMT_L16, L16Unorm, kPlain16, 16},
 
-    {D3DDDIFMT_V8U8, R8G8Snorm, 80, 16},
-    {D3DDDIFMT_L6V5U5, R5G5SnormB6Unorm, 2, 16},
-    {D3DDDIFMT_X8L8V8U8, R8G8SnormB8X8Unorm, 4, 32},
-    {D3DDDIFMT_Q8W8V8U8, R8G8B8A8Snorm, 59, 32},
-    {D3DDDIFMT_V16U16, R16G16Snorm, 63, 32},
-    {D3DDDIFMT_A2W10V10U10, R10G10B10SnormA2Unorm, 4, 32},
-    {D3DDDIFMT_Q16W16V16U16, R16G16B16A16Snorm, 46, 64},
+    {D3DDDIFMT_V8U8, R8G8Snorm, kR8G8Snorm, 16},
+    {D3DDDIFMT_L6V5U5, R5G5SnormB6Unorm, kPlain16, 16},
+    {D3DDDIFMT_X8L8V8U8, R8G8SnormB8X8Unorm, kPlain32, 32},
+    {D3DDDIFMT_Q8W8V8U8, R8G8B8A8Snorm, kR8G8B8A8Snorm, 32},
+    {D3DDDIFMT_V16U16, R16G16Snorm, kR16G16Snorm, 32},
+    {D3DDDIFMT_A2W10V10U10, R10G10B10SnormA2Unorm, kPlain32, 32},
+    {D3DDDIFMT_Q16W16V16U16, R16G16B16A16Snorm, kR16G16B16A16Snorm, 64},
 
-    {D3DDDIFMT_R16F, R16Float, 87, 16},
-    {D3DDDIFMT_G16R16F, R16G16Float, 66, 32},
-    {D3DDDIFMT_A16B16G16R16F, R16G16B16A16Float, 49, 64},
-    {D3DDDIFMT_R32F, R32Float, 72, 32},
-    {D3DDDIFMT_G32R32F, R32G32Float, 50, 64},
-    {D3DDDIFMT_A32B32G32R32F, R32G32B32A32Float, 42, 128},
+    {D3DDDIFMT_R16F, R16Float, kR16Float, 16},
+    {D3DDDIFMT_G16R16F, R16G16Float, kR16G16Float, 32},
+    {D3DDDIFMT_A16B16G16R16F, R16G16B16A16Float, kR16G16B16A16Float, 64},
+    {D3DDDIFMT_R32F, R32Float, kR32Float, 32},
+    {D3DDDIFMT_G32R32F, R32G32Float, kR32G32Float, 64},
+    {D3DDDIFMT_A32B32G32R32F, R32G32B32A32Float, kR32G32B32A32Float, 128},
 
-    {D3DDDIFMT_D32, R32Unorm, 4, 32},
-    {D3DDDIFMT_S8D24, D24S8, 4, 32},
-    {D3DDDIFMT_D24S8, D24S8, 4, 32},
-    {D3DDDIFMT_X8D24, D24X8, 4, 32},
-    {D3DDDIFMT_D24X8, D24X8, 4, 32},
-    {D3DDDIFMT_D16, R16Unorm, 83, 16},
-    {FourCc("INTZ"), D24S8, 4, 32},
-    {FourCc("DF16"), R16Unorm, 83, 16},
-    {FourCc("DF24"), D24X8, 4, 32},
+    {D3DDDIFMT_D32, R32Unorm, kPlain32, 32},
+    {D3DDDIFMT_S8D24, D24S8, kPlain32, 32},
+    {D3DDDIFMT_D24S8, D24S8, kPlain32, 32},
+    {D3DDDIFMT_X8D24, D24X8, kPlain32, 32},
+    {D3DDDIFMT_D24X8, D24X8, kPlain32, 32},
+    {D3DDDIFMT_D16, R16Unorm, kR16Unorm, 16},
+    {FourCc("INTZ"), D24S8, kPlain32, 32},
+    {FourCc("DF16"), R16Unorm, kR16Unorm, 16},
+    {FourCc("DF24"), D24X8, kPlain32, 32},
 
-    {FourCc("DXT1"), Block1, 9, 64, Blocks},
-    {FourCc("DXT2"), Block2, 10, 128, Blocks},
-    {FourCc("DXT3"), Block2, 10, 128, Blocks},
-    {FourCc("DXT4"), Block3, 10, 128, Blocks},
-    {FourCc("DXT5"), Block3, 10, 128, Blocks},
-    {FourCc("ATI1"), Block4, 14, 64, Blocks},
-    {FourCc("ATI2"), Block5, 15, 128, Blocks},
+    {FourCc("DXT1"), Block1, kDxt1, 64, Blocks},
+    {FourCc("DXT2"), Block2, kDxt2To5, 128, Blocks},
+    {FourCc("DXT3"), Block2, kDxt2To5, 128, Blocks},
+    {FourCc("DXT4"), Block3, kDxt2To5, 128, Blocks},
+    {FourCc("DXT5"), Block3, kDxt2To5, 128, Blocks},
+    {FourCc("ATI1"), Block4, kBlock4, 64, Blocks},
+    {FourCc("ATI2"), Block5, kBlock5, 128, Blocks},
 
-    {FourCc("YUY2"), Yuy2, 35, 16, PackedYuv},
-    {FourCc("VYUY"), Vyuy, 38, 16, PackedYuv},
-    {FourCc("YVYU"), Yvyu, 36, 16, PackedYuv},
-    {FourCc("UYVY"), Uyvy, 37, 16, PackedYuv},
-    {FourCc("AYUV"), B8G8R8A8Unorm, 53, 32},
-    {FourCc("AI44"), P4A4Unorm, 1, 8},
-    {FourCc("IA44"), A4P4Unorm, 1, 8},
-    {FourCc("NV12"), Planar, 33, 8, TwoPlanes},
-    {FourCc("NV11"), Planar, 32, 8, TwoPlanes},
-    {FourCc("P208"), Planar, 34, 8, TwoPlanes},
-    {FourCc("YV12"), Planar, 25, 8, ThreePlanes},
-    {FourCc("I420"), Planar, 23, 8, ThreePlanes},
-    {FourCc("IYUV"), Planar, 24, 8, ThreePlanes},
-    {FourCc("YVU9"), Planar, 26, 8, ThreePlanes},
-    {FourCc("IMC1"), Planar, 19, 8, ThreePlanes},
-    {FourCc("IMC2"), Planar, 20, 8, ThreePlanes},
-    {FourCc("IMC3"), Planar, 21, 8, ThreePlanes},
-    {FourCc("IMC4"), Planar, 22, 8, ThreePlanes},
-    {FourCc("422H"), Planar, 29, 16, ThreePlanes},
-    {FourCc("422V"), Planar, 30, 16, ThreePlanes},
-    {FourCc("411P"), Planar, 27, 12, ThreePlanes},
-    {FourCc("444P"), Planar, 31, 24, ThreePlanes},
-    {FourCc("400P"), Planar, 21, 8, ThreePlanes},
+    {FourCc("YUY2"), Yuy2, kYuy2, 16, PackedYuv},
+    {FourCc("VYUY"), Vyuy, kVyuy, 16, PackedYuv},
+    {FourCc("YVYU"), Yvyu, kYvyu, 16, PackedYuv},
+    {FourCc("UYVY"), Uyvy, kUyvy, 16, PackedYuv},
+    {FourCc("AYUV"), B8G8R8A8Unorm, kB8G8R8A8Unorm, 32},
+    {FourCc("AI44"), P4A4Unorm, kPlain8, 8},
+    {FourCc("IA44"), A4P4Unorm, kPlain8, 8},
+    {FourCc("NV12"), Planar, kNv12, 8, TwoPlanes},
+    {FourCc("NV11"), Planar, kNv11, 8, TwoPlanes},
+    {FourCc("P208"), Planar, kP208, 8, TwoPlanes},
+    {FourCc("YV12"), Planar, kYv12, 8, ThreePlanes},
+    {FourCc("I420"), Planar, kI420, 8, ThreePlanes},
+    {FourCc("IYUV"), Planar, kIyuv, 8, ThreePlanes},
+    {FourCc("YVU9"), Planar, kYvu9, 8, ThreePlanes},
+    {FourCc("IMC1"), Planar, kImc1, 8, ThreePlanes},
+    {FourCc("IMC2"), Planar, kImc2, 8, ThreePlanes},
+    {FourCc("IMC3"), Planar, kImc3, 8, ThreePlanes},
+    {FourCc("IMC4"), Planar, kImc4, 8, ThreePlanes},
+    {FourCc("422H"), Planar, kPlanar422H, 16, ThreePlanes},
+    {FourCc("422V"), Planar, kPlanar422V, 16, ThreePlanes},
+    {FourCc("411P"), Planar, kPlanar411, 12, ThreePlanes},
+    {FourCc("444P"), Planar, kPlanar444, 24, ThreePlanes},
+    {FourCc("400P"), Planar, kImc3, 8, ThreePlanes},
 
     Plain(D3DDDIFMT_R8G8B8, 24),
     Plain(D3DDDIFMT_R3G3B2, 8),
@@ -167,7 +166,7 @@ SFormat FindFormat(D3DDDIFORMAT format) {
         return Plain(format, 8);
     // A query's bytes lie in the luma of a planar surface.
     if (IsQueryFormat(format))
-        return {format, Planar, FindFormat(FourCc("IYUV")).layoutIndex, 8, ThreePlanes};
+        return {format, Planar, kIyuv, 8, ThreePlanes};
     return Plain(format, 0);
 }
 

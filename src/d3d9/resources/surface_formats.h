@@ -7,6 +7,7 @@
 
 #include "dovr3d/runtime/resources/surface_format.h"
 #include "platform/d3dddi_types.h"
+#include "surface_layout/resource_formats.h"
 
 namespace D3d {
 
@@ -26,8 +27,8 @@ enum class EFormatLayout : uint8_t {
 struct SFormat {
     D3DDDIFORMAT format = D3DDDIFMT_UNKNOWN;
     ESurfaceFormat surfaceFormat = ESurfaceFormat::Unknown;
-    // The format's index in the memory manager's table.
-    uint8_t layoutIndex = 1;
+    // The memory manager's format, one of SarqFormat.
+    uint8_t layoutIndex = SarqFormat::kPlain8;
     // The bits of a texel; for a format with blocks, those of a whole block.
     uint8_t bitsPerPixel = 0;
     EFormatLayout layout = EFormatLayout::Texels;
@@ -76,11 +77,14 @@ inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
                                D3DDDIFMT_S8_LOCKABLE});
 }
 
-// Each function answers a counterpart of the format: with an unused alpha in place of a stored one,
-// the reverse of that, or with sRGB colours. A format without such a counterpart is answered
-// itself.
+// Each function answers a counterpart of the format, or the format itself if there is none.
+//
+// Without its alpha: for a surface whose alpha is to be ignored.
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
+// The other way round, of an opaque format the one that has an alpha in the place of the unused
+// channel. Surfaces for which this is the same can be copied without a conversion.
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
+// With sRGB colours.
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
 
 // Whether the blitters can draw into a view of this format.

@@ -14,8 +14,8 @@ inline constexpr uint32_t kHeapFull = 0x10000;
 // An indirect-state heap was replaced: what had been written into it is gone.
 inline constexpr uint32_t kHeapReplaced = 0x80000;
 
-// An object's result after it called another operation. The call decides the bits that calls hand
-// on, success among them; the object keeps the others.
+// Takes the result of a call into the word that an object keeps: success and the reasons of failure
+// are then those of the call, all other bits stay.
 constexpr uint32_t MergeResult(uint32_t own, uint32_t called) {
     constexpr uint32_t kHandedOn = 0x7001F;
     return (own & ~kHandedOn) | (called & kHandedOn);

@@ -58,7 +58,7 @@ public:
     // ReduceCovered and ScoreBlocks weigh the reads of a region against those of the regions around
     // it, whose lists they are given. A value that an outer region reads anyway costs nothing here.
     using CLists = std::span<const CShaderDirectConstantBufferAccessList* const>;
-    // Weighs a region that may not run: each component counts by itself.
+    // Weighs the reads of a region that may not run, each component by itself.
     void ReduceCovered(CLists others);
     // Weighs a region that always runs: a load fetches a block of elements, whose reads share its
     // cost.

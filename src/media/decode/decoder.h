@@ -69,7 +69,8 @@ protected:
 
     // Counts the picture, and lets Direct3D submit what it has written.
     void BeginWorkload(EPictureCoding coding);
-    // Tags the work of a picture again that goes on after others may have tagged theirs.
+    // To be called before further batches of a picture that was begun earlier. The kernel-mode
+    // driver reads in a tag what a batch is for, and others may have set it to theirs meanwhile.
     void ResumeWorkload(EPictureCoding coding);
     // Tags a batch of the picture that decodes nothing.
     enum class EExtraWork : uint32_t { Deblocking = 5, SecondOutput, FieldCopy };
@@ -96,8 +97,8 @@ protected:
 
 private:
     void ForgetResource(const D3d::D3DRESOURCE& resource) final;
-    // To be called after a step of decoding, with its result: where something else was written than
-    // the application's targets, they get a copy.
+    // To be called after a step of decoding, with its result. If the picture was decoded into a
+    // surface that stands in for the application's target, copies it there.
     HRESULT ShowPicture(HRESULT result);
     HRESULT TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT TakeData(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);

@@ -43,7 +43,8 @@ public:
     virtual HRESULT SetVuiParams(SCallerBytes bytes) = 0;
 
     virtual SMacroblockLayout QueryBufferInfo() const = 0;
-    // To be called before the setup says that the caller controls the kernels.
+    // Prepares the codec for an application that controls the encoder's kernels itself. To be
+    // called before the setup's isCallerControlled is set.
     virtual HRESULT SetAlternateKernelMode() { return S_OK; }
     // Writes into the registry's report, once.
     virtual void WriteReport() const = 0;

@@ -1,4 +1,5 @@
-// A kind of sub-device, which an application finds and opens through the hub.
+// A kind of sub-device, such as the encoder. An application finds and opens it through the hub
+// (media/devices/sub_devices/hub.h).
 //
 // There is one constant object of each kind. The block of every query is the application's output
 // block: it has data and a size above 0, and the answer may set the size.

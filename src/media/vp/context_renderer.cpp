@@ -52,7 +52,8 @@ HRESULT CContextRenderer::Render(VpRenderParams& request) {
     return context_->Render(request);
 }
 
-// A demonstration follows the registry from frame to frame; without one, nobody looks again.
+// The settings of a split screen, which is for demonstrations, are read for each frame until they
+// say that there is none.
 SSplitScreen CContextRenderer::VpReadSplitScreenSettings() {
     using EPosition = SSplitScreen::EPosition;
     if (isSplitScreenOff_)

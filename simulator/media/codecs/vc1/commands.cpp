@@ -65,7 +65,8 @@ std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequenc
     return isWhole ? std::optional(picture) : std::nullopt;
 }
 
-// Compares the header with those of its elements that the command tells, too.
+// Some elements of a picture's header stand in its command as well. Refuses the picture where the
+// two differ.
 void Compare(const SVideoCommand& command, const SSequence& sequence, const SPicture& header) {
     const EVectorMode mode = header.VectorMode(sequence);
     const bool isHalf = mode == EVectorMode::OneHalf || mode == EVectorMode::OneHalfBilinear;

@@ -175,7 +175,7 @@ private:
         if (sequence_.hasRangeReduction)
             coder_.Fixed(picture_.isRangeReduced, 1);
         if (picture_.frameType == EType::Bi)
-            // Without a type in the header, only this fraction tells such a picture.
+            // In the main profile such a picture is coded as a B picture with this fraction.
             picture_.fraction = kBiFraction;
         bool isPredicted = picture_.frameType == EType::P;
         bool isIntra = picture_.frameType == EType::I;

@@ -85,7 +85,8 @@ struct SFrameElements {
 // The header of a frame, or of one of its fields.
 struct SPicture : SFrameElements {
     uint32_t Quantiser(const SSequence& sequence) const;
-    // Answers how the picture's vectors are coded, whether intensity is compensated or not.
+    // Answers how many motion vectors a macroblock may have, and how fine they are, also where
+    // `vectorCode` only says that the reference's intensity changes.
     EVectorMode VectorMode(const SSequence& sequence) const;
     bool Compensates() const;
     void DropCompensation();

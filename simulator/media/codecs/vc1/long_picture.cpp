@@ -103,7 +103,8 @@ private:
         sequence_.mostBFrames = 7;
     }
 
-    // Whether a second field that refers to the frame's first one is told that field's edges.
+    // A second field may refer to the first one of its frame. Answers whether the command then says
+    // that beyond its edges the first field goes on by itself, without the other's rows.
     bool KnowsFirstField() const {
         const uint32_t stores =
             commands_.Need("Vc1Prediction")[1] >> (commands_.IsGeneration6() ? 8 : 4);

@@ -59,7 +59,8 @@ LH_D3DADAPTER::LH_D3DADAPTER(const D3DDDIARG_OPENADAPTER& arguments)
     : runtimeHandle_(arguments.hAdapter), runtimeVersion_(arguments.Version),
       interface_(arguments.Interface) {}
 
-LH_D3DADAPTER* LH_D3DADAPTER::Open(const D3DDDIARG_OPENADAPTER& arguments) {
+// Not inlined: a debugger stops here to switch on the debug log (docs/first_machine.md).
+[[gnu::noinline]] LH_D3DADAPTER* LH_D3DADAPTER::Open(const D3DDDIARG_OPENADAPTER& arguments) {
     auto* adapter = new LH_D3DADAPTER(arguments);
     if (!adapter) {
         DebugPrintUmd(kDebugUrgent, "OpenAdapter: no memory for the adapter\n");

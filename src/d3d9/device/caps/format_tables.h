@@ -1,6 +1,7 @@
 // The formats that an adapter offers, with what may be done with each.
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 #include <span>
 
@@ -13,7 +14,10 @@ struct SFormatList {
     Entry entries[capacity];
     uint32_t count;
 
-    void Append(const Entry& entry) { entries[count++] = entry; }
+    void Append(const Entry& entry) {
+        assert(count < capacity);
+        entries[count++] = entry;
+    }
     std::span<Entry> Get() { return {entries, count}; }
     std::span<const Entry> Get() const { return {entries, count}; }
 };

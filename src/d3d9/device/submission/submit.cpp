@@ -149,7 +149,8 @@ bool LH_D3DDEVICE::SetCommandBufferClient(uint32_t index, ECommandBufferClient c
     if (!context || context->client == client)
         return false;
     if (index == kMainGpuContext) {
-        // A batch that is refused is the loss of the client before, which watches for that itself.
+        // This submits what the last client has written. If the runtime refuses that, the last
+        // client has noted its loss (DropBatch), and the new one can begin.
         (void)FlushCommandBufferClient(client);
         return true;
     }
@@ -188,9 +189,7 @@ bool LH_D3DDEVICE::SubmitCommandBuffer(
     }
 
     D3DDDICB_RENDER render{};
-    render.CommandLength = context->GetUsedSize();
     render.NumAllocations = context->allocationsUsed;
-    render.NumPatchLocations = context->patchLocationsUsed;
     render.hContext = context->handle;
     if (isNullRendering)
         render.Flags.Value = Flags::NullRendering;
@@ -201,12 +200,24 @@ bool LH_D3DDEVICE::SubmitCommandBuffer(
     const UINT resized = render.Flags.Value;
 
     ++context->renderCalls;
-    const bool isAccepted = RenderCb(render) == S_OK;
+    const HRESULT answer = SendCommands({context->commandBuffer, context->GetUsedSize()},
+        {context->patchList, context->patchLocationsUsed}, render);
+    const bool isAccepted = answer == S_OK;
     TakeNextBuffers(*context, render, resized, sizesBefore, isAccepted);
     if (isAccepted)
         ++context->submissionCount;
     TrimResourceCache();
     return isAccepted;
+}
+
+// Every batch of every GPU context goes through here. A debugger stops at this function to save
+// them (docs/first_machine.md), so it is neither inlined nor given other arguments.
+[[gnu::noinline, gnu::used]] HRESULT LH_D3DDEVICE::SendCommands(std::span<const uint8_t> commands,
+    std::span<const D3DDDI_PATCHLOCATIONLIST> patches, D3DDDICB_RENDER& render) const {
+    // The runtime has lent the buffers itself. It is only told how much of them counts.
+    render.CommandLength = commands.size();
+    render.NumPatchLocations = patches.size();
+    return RenderCb(render);
 }
 
 // A resource that cannot be given back is no failure of the batch.

@@ -7,9 +7,9 @@
 
 namespace D3d {
 
-// A semaphore of the kernel that is signalled or not, and knows which. A wait for a signal that
-// nobody has given would stop the GPU for good, so such a wait is never made, whatever the runtime
-// refuses.
+// A semaphore of Windows', on which GPU contexts wait. This class knows whether it is signalled: a
+// wait for a signal that nobody has given would stop the GPU for good, so none is ever made,
+// whatever the runtime refuses.
 class CTurnSemaphore {
 public:
     bool Create(const CRuntimeCallbacks& runtime, bool isSignalled) {

@@ -172,7 +172,8 @@ HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, 
         return E_INVALIDARG;
     if (IsEmpty(rectangle))
         return S_OK;
-    // The entry tells the program of a lost batch; the fill can go on.
+    // If the runtime refuses this batch, the fill can go on all the same. The entry that asked for
+    // the fill reports the loss (CBatchWatch).
     if (target.IsBusy(EGpuUse::Read))
         (void)target.GetResource().GetDevice().Flush();
     target.GetResource().SetContentTag(0);

@@ -290,7 +290,7 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
     }
     if (isWhole)
         return S_OK;
-    // The allocations of a kernel resource are given back only together.
+    // What was allocated for a resource of the runtime's is given back together with that.
     if (arguments.hResource) {
         device.DeallocateCb({arguments.hResource, 0, nullptr});
     } else {

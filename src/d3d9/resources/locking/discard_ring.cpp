@@ -51,13 +51,13 @@ HRESULT CDiscardRing::Discard(
     } else if (const HRESULT result = Map(resource, lock); result < 0) {
         return result;
     }
-    // The fresh memory has room for as many copies as the old, so the next copy in turn will do.
+    // The GPU uses none of this memory now, so the next copy is as good as any.
     copies_ = std::max(copies_, 1u);
     copy_ = (copy_ + 1) % copies_;
     return S_OK;
 }
 
-// Maps the allocation anew, so that the kernel waits for the GPU or hands out fresh memory. Later
+// Maps the allocation anew, so that Windows waits for the GPU or hands out fresh memory. Later
 // locks get the same mapping and may write, whatever this one is for.
 HRESULT CDiscardRing::Map(const D3DRESOURCE& resource, D3DDDICB_LOCK& lock) {
     Unmap(resource, lock.hAllocation);

@@ -1,6 +1,6 @@
 // Several copies of a dynamic buffer in one allocation. A discard moves on to the next copy, and
-// asks the kernel only when it has been through all. The number of copies grows with the number of
-// discards in a frame.
+// asks Windows for memory only when it has been through all. The number of copies grows with the
+// number of discards in a frame.
 //
 // The processor and the GPU each have a place in the ring. The runtime discards on one thread while
 // another still draws from an earlier copy, so each thread keeps to its own half; what the GPU must
@@ -26,7 +26,7 @@ struct SRenamedMemory {
 };
 
 // Every lock of an allocation goes through its ring. Until Enable is called, the ring only hands
-// locks on to the kernel; after that, it keeps the allocation mapped from the first discard on.
+// locks on to Windows; after that, it keeps the allocation mapped from the first discard on.
 class CDiscardRing {
 public:
     static constexpr uint32_t kMaxCopies = 32;

@@ -44,11 +44,11 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
     return lock;
 }
 
-// Has a further lock of an allocation wait for the GPU. The kernel can't do that here: the
-// allocation is mapped already, and the kernel lets no aperture be taken twice. The open locks
-// waited for all but the batches since. Every batch ends with a write into the completion record,
-// so once that can be locked, they are done. The runtime expects a lock beside an open one to
-// succeed, unless the program doesn't want to wait.
+// Has a further lock of an allocation wait for the GPU. Windows can't do that here: the allocation
+// is mapped already, and Windows lets no aperture be taken twice. The open locks waited for all but
+// the batches since. Every batch ends with a write into the completion record, so once that can be
+// locked, they are done. The runtime expects a lock beside an open one to succeed, unless the
+// program doesn't want to wait.
 HRESULT WaitForLaterUses(
     const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
@@ -103,8 +103,8 @@ HRESULT UnlockThroughCompanion(D3DSUBRESOURCE& subresource, D3DSUBRESOURCE& comp
     return result;
 }
 
-// Submits the batch if a lock has to wait for it: the kernel knows only what has been submitted.
-// False when the runtime refuses the batch, so that the memory lacks what was drawn.
+// Submits the batch if a lock has to wait for it: Windows knows only what has been submitted. False
+// when the runtime refuses the batch, so that the memory lacks what was drawn.
 bool SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
     LH_D3DDEVICE& device = subresource.GetResource().GetDevice();
     if (flags & (Flags::IgnoreSync | Flags::Discard))

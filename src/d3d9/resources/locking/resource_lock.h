@@ -16,7 +16,7 @@ struct SRenamedMemory;
 // Takes D3DDDICB_LOCKFLAGS, and submits the batch if the lock must wait for it. Afterwards the
 // subresource's GetRows has an address. Whoever asks for a discard has made sure that it is
 // possible: no lock of the allocation is open, no other process uses it, and it can be mapped as it
-// is. The kernel may then hand out another allocation.
+// is. Windows may then hand out another allocation.
 [[nodiscard]] HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t callbackFlags);
 [[nodiscard]] HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource);
 // Unmaps whatever is mapped of a resource that the application has given up.

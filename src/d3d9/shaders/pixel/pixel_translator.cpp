@@ -267,8 +267,8 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
 
 void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input) {
     const EShaderUsage usage = input.usage;
-    // Only colours and texture coordinates mean something to the hardware; all else is data that is
-    // interpolated.
+    // The hardware layer knows how these usages are interpolated, also by render states. All other
+    // inputs are plain data, and interpolated as such.
     const bool isKnown = IsColor(usage) || usage == EShaderUsage::TextureCoordinate ||
                          usage == EShaderUsage::Face || reg == kPositionRegister;
     EInterpolationMode mode = isKnown ? EInterpolationMode::Default : EInterpolationMode::Linear;

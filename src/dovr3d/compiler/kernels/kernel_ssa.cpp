@@ -58,8 +58,8 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
     if (!Succeeded(result) || !isWritten)
         return result;
     function.GetRegisterMap()->GetElement(reg) = symbols.TakeVirtualRegisters();
-    // The function gets a last write of the register, so that renaming finds one to give the name
-    // to.
+    // Renaming gives each write a name of its own. It turns this copy of the register onto itself,
+    // at the function's end, into one to the name that the callers read.
     using CBlock = CVorn4LIRBasicBlock;
     const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
     CVorn4LIRControlFlowGraph& graph = function.GetGraph();

@@ -75,8 +75,8 @@ struct SLirOperand {
         if (listedCount < kMostListed)
             listed[listedCount++] = reg;
     }
-    // Answers the value with the modifiers applied. `readsFloats` says whether Bits are those of a
-    // float.
+    // Answers the immediate, negated or made positive as the operand asks. `readsFloats` says
+    // whether the instruction takes one of kind Bits for a float.
     constexpr uint32_t GetImmediate(bool readsFloats) const {
         constexpr uint32_t kSign = 0x80000000;
         uint32_t value = listed[0];

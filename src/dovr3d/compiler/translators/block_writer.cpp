@@ -203,8 +203,8 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
     data.hasLabel = true;
 }
 
-// Channels that run on from the case before the default have none of the later cases' values, so
-// they pass all of the tests.
+// Later cases put their tests in front of the default's body. Channels that fall through to it from
+// the case before get past these tests as well, since their value is that of an earlier case.
 void CBlockWriter::Default(Builder b) {
     SBlock* block = FindInnermost(b, EBlock::Switch);
     if (!block || !Require(b, !block->switchData.hasDefault))

@@ -1,4 +1,4 @@
-// The only road from the hardware layer into the device's command buffer. The transport begins and
+// The only way from the hardware layer into the device's command buffer. The transport begins and
 // ends each batch, hands the lists to the device and submits; the commands between are its callers'
 // part.
 //

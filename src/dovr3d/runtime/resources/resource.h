@@ -133,7 +133,8 @@ public:
     uint32_t dirtyMask = 0;
     uint32_t rebindMask = 0;
 
-    // 0 where commands name memory by its allocation, and the kernel puts in the address.
+    // 0 where commands name memory by its allocation, and the kernel-mode driver puts in the
+    // address.
     uint64_t gpuAddress;
     uint32_t allocationHandle;
     // The handle's place in the batch's allocation table, unless that place holds another handle by

@@ -1,5 +1,6 @@
-// How the codec layer speaks to the adapter: its dialect, the flags of its batches, the room that
-// its pictures need, and the five commands with which each of them begins.
+// What the codec layer must know of the adapter to write its batches: the form of the commands, the
+// flags of a batch and the room that a picture needs. Writes the five commands with which each
+// picture begins.
 #pragma once
 
 #include "media/decode/compressed_buffers.h"

@@ -1,5 +1,7 @@
 #include "media/decode/kernel_path/surface_table.h"
 
+#include "commands/hardware_formats.h"
+
 namespace Media {
 
 using namespace V6HDL::Vorn5;
@@ -14,7 +16,7 @@ void CSurfaceTable::SetPlane(
     state.Set(state.kPlane, 1 + plane);
     state.Set(state.kBoundaryMode, boundaryMode);
     if (plane && planeCount_ == 2)
-        state.Set(state.kFormat, state.kBytePairs);
+        state.Set(state.kFormat, V6HDL::HardwareFormat::kR16Uint);
 }
 
 void CSurfaceTable::SetTarget(uint32_t first, const MediaOsResource& surface, bool asFrame) {
@@ -43,7 +45,7 @@ void CSurfaceTable::SetWords(uint32_t number, const MediaOsResource& buffer, uin
     const uint32_t last = count - 1;
     SState state;
     state.Set(state.kType, state.kBuffer);
-    state.Set(state.kFormat, state.kWords);
+    state.Set(state.kFormat, V6HDL::HardwareFormat::kR32Uint);
     state.Set(state.kWidthMinusOne, last & 0x7F);
     state.Set(state.kHeightMinusOne, last >> 7);
     state.Set(state.kDepthMinusOne, last >> 20);

@@ -1,5 +1,6 @@
 #include "media/decode/vc1/second_output.h"
 
+#include "commands/hardware_formats.h"
 #include "media/decode/batch_ring.h"
 #include "media/decode/vc1/second_output_constants.h"
 #include "media/hw/common/pipeline_commands.h"
@@ -85,8 +86,8 @@ bool CVc1SecondOutput::PrepareObjects(const SMpegPicture& picture, const SVideoD
 
 void CVc1SecondOutput::BindPlanes(
     uint32_t entry, const MediaOsSurface& surface, uint32_t width, uint32_t height) {
-    constexpr uint32_t kLumaFormat = 320;
-    constexpr uint32_t kChromaFormat = 269;
+    constexpr uint32_t kLumaFormat = V6HDL::HardwareFormat::kR8Unorm;
+    constexpr uint32_t kChromaFormat = V6HDL::HardwareFormat::kR16Uint;
     constexpr uint32_t kTileRows = 32;
     const auto bind = [&](EPlaneKind kind, uint32_t format, uint32_t rows, uint32_t firstRow) {
         const SSurfaceDescription description{.hardwareFormat = format,

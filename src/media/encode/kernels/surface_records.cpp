@@ -162,8 +162,8 @@ void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
     const std::span<uint8_t> tail = commands.GetTail();
     if (tail.size() < kStatesOffset + kStateCount * kUnit)
         return commands.Fail();
-    // The bit for written surfaces stays in the patch id: the entries behind a written surface have
-    // it, too.
+    // Kept from entry to entry on purpose: behind a written surface all others are marked as
+    // written, too, as the kernel-mode driver is used to. The allocation list says which ones are.
     uint32_t patchId = 0;
     for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
         const SBoundPlane& plane = entries_[entry];

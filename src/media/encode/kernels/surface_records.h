@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 
+#include "commands/hardware_formats.h"
 #include "media/hw/common/bound_plane.h"
 
 namespace Media {
@@ -44,10 +45,10 @@ public:
     // The first state's place in the tail, behind all tables.
     static constexpr uint32_t kStatesOffset = 448;
 
-    static constexpr uint32_t kLumaFormat = 0x140;
-    static constexpr uint32_t kChromaFormat = 0x10D;
-    static constexpr uint32_t kFourPixelsFormat = 0xF1;
-    static constexpr uint32_t kWordFormat = 0xD7;
+    static constexpr uint32_t kLumaFormat = V6HDL::HardwareFormat::kR8Unorm;
+    static constexpr uint32_t kChromaFormat = V6HDL::HardwareFormat::kR16Uint;
+    static constexpr uint32_t kFourPixelsFormat = V6HDL::HardwareFormat::kR32Unorm;
+    static constexpr uint32_t kWordFormat = V6HDL::HardwareFormat::kR32Uint;
 
     CSurfaceRecords(uint32_t generation, const SBindingTablePlace& place)
         : generation_(generation), place_(place) {}

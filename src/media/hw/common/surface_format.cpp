@@ -1,5 +1,6 @@
 #include "media/hw/common/surface_format.h"
 
+#include "commands/hardware_formats.h"
 #include "services/platform_descriptor.h"
 
 namespace Media {
@@ -8,27 +9,7 @@ namespace {
 
 using enum EMediaFormat;
 using enum EPlaneKind;
-
-enum EPlainFormat : uint16_t {
-    kBgra = 192,
-    kFloat = 216,
-    kBgrx = 233,
-    kVuya = 250,
-    kB5G6R5 = 256,
-    kTwoBytes = 262,
-    kOneByte = 320,
-    kAlpha = 324,
-    kP4A4 = 327,
-    kA4P4 = 328,
-    kP8 = 331,
-    kSecondP8 = 333,
-    kSecondP4A4 = 334,
-    kSecondA4P4 = 335,
-    kYuyv = 386,
-    kVyuy = 387,
-    kYvyu = 399,
-    kUyvy = 400,
-};
+using namespace V6HDL::HardwareFormat;
 
 enum EMediaFormFormat : uint16_t {
     kMediaYuyv = 0,
@@ -47,9 +28,9 @@ template <uint16_t Format, uint8_t PixelsInWord = 4, uint8_t WidthAlignment = 1>
 constexpr SPlaneLayout kOnePlane[] = {{Whole, 1, 1, WidthAlignment, 1, PixelsInWord, Format}};
 
 template <uint8_t Across, uint8_t Down>
-constexpr SPlaneLayout kThreePlanes[] = {{Luma, 1, 1, 1, 1, 4, kOneByte},
-    {FirstChroma, Across, Down, 1, 1, 4, kOneByte},
-    {SecondChroma, Across, Down, 1, 1, 4, kOneByte}};
+constexpr SPlaneLayout kThreePlanes[] = {{Luma, 1, 1, 1, 1, 4, kR8Unorm},
+    {FirstChroma, Across, Down, 1, 1, 4, kR8Unorm},
+    {SecondChroma, Across, Down, 1, 1, 4, kR8Unorm}};
 
 template <uint8_t Across, uint8_t Down>
 constexpr SPlaneLayout kThreeMediaPlanes[] = {{Luma, 1, 1, 2, 2, 4, kMediaLuma},
@@ -57,8 +38,8 @@ constexpr SPlaneLayout kThreeMediaPlanes[] = {{Luma, 1, 1, 2, 2, 4, kMediaLuma},
     {SecondChroma, Across, Down, 2, 2, 4, kMediaByte}};
 
 constexpr SPlaneLayout kTwoPlanes[] = {
-    {Luma, 1, 1, 1, 1, 4, kOneByte}, {FirstChroma, 2, 2, 1, 1, 2, kTwoBytes}};
-constexpr SPlaneLayout kJoinedPlanes[] = {{Luma, 1, 1, 1, 1, 4, kPlanar420HardwareFormat}};
+    {Luma, 1, 1, 1, 1, 4, kR8Unorm}, {FirstChroma, 2, 2, 1, 1, 2, kR8G8Unorm}};
+constexpr SPlaneLayout kJoinedPlanes[] = {{Luma, 1, 1, 1, 1, 4, kPlanar420}};
 constexpr SPlaneLayout kJoinedMediaPlanes[] = {{Luma, 1, 1, 2, 2, 4, kMediaPlanar420}};
 
 using Planes = std::span<const SPlaneLayout>;
@@ -73,15 +54,17 @@ Planes GetPlainPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     const bool isVorn7_5 = generation == Dovr3D::kGeneration7_5;
     switch (format) {
     // clang-format off
-    case A8R8G8B8: return kOnePlane<kBgra, 1>;
-    case X8R8G8B8: return Either(choice.isAlphaForced, kOnePlane<kBgra, 1>, kOnePlane<kBgrx, 1>);
-    case R5G6B5: return kOnePlane<kB5G6R5, 2>;
-    case R32F: return kOnePlane<kFloat, 1>;
-    case YUY2: case YUYV: return kOnePlane<kYuyv, 2>;
+    case A8R8G8B8: return kOnePlane<kB8G8R8A8Unorm, 1>;
+    case X8R8G8B8:
+        return Either(
+            choice.isAlphaForced, kOnePlane<kB8G8R8A8Unorm, 1>, kOnePlane<kB8G8R8X8Unorm, 1>);
+    case R5G6B5: return kOnePlane<kB5G6R5Unorm, 2>;
+    case R32F: return kOnePlane<kR32Float, 1>;
+    case YUY2: case YUYV: return kOnePlane<kYuy2, 2>;
     case YVYU: return kOnePlane<kYvyu, 2>;
     case UYVY: return kOnePlane<kUyvy, 2>;
     case VYUY: return kOnePlane<kVyuy, 2>;
-    case AYUV: return Either(isVorn7_5, kOnePlane<kVuya, 1>, kOnePlane<kBgra, 1>);
+    case AYUV: return Either(isVorn7_5, kOnePlane<kV8U8Y8A8, 1>, kOnePlane<kB8G8R8A8Unorm, 1>);
     case Planar400: return Either(isVorn7_5, kJoinedPlanes, kTwoPlanes);
     case NV12: return Either(isVorn7_5 && choice.samplesNv12AsOne, kJoinedPlanes, kTwoPlanes);
     case Planar422H: return kThreePlanes<2, 1>;
@@ -89,11 +72,13 @@ Planes GetPlainPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     case Planar444: return kThreePlanes<1, 1>;
     case Planar411: return kThreePlanes<4, 1>;
     case YVU9: return kThreePlanes<4, 4>;
-    case AI44: return Either(choice.usesSecondPalette, kOnePlane<kSecondP4A4>, kOnePlane<kP4A4>);
-    case IA44: return Either(choice.usesSecondPalette, kOnePlane<kSecondA4P4>, kOnePlane<kA4P4>);
-    case P8: return Either(choice.usesSecondPalette, kOnePlane<kSecondP8>, kOnePlane<kP8>);
-    case A8: return kOnePlane<kAlpha>;
-    case L8: case Statistics: return kOnePlane<kBytesHardwareFormat>;
+    case AI44:
+        return Either(choice.usesSecondPalette, kOnePlane<kSecondP4A4>, kOnePlane<kP4A4Unorm>);
+    case IA44:
+        return Either(choice.usesSecondPalette, kOnePlane<kSecondA4P4>, kOnePlane<kA4P4Unorm>);
+    case P8: return Either(choice.usesSecondPalette, kOnePlane<kSecondP8>, kOnePlane<kP8Unorm>);
+    case A8: return kOnePlane<kA8Unorm>;
+    case L8: case Statistics: return kOnePlane<kL8Unorm>;
     // clang-format on
     default:
         return Either(Is420(format), kThreePlanes<2, 2>, {});

@@ -95,6 +95,7 @@ struct SPlaneLayout {
     uint8_t widthAlignment;
     uint8_t heightAlignment;
     uint8_t pixelsInWord;
+    // One of V6HDL::HardwareFormat, or a number of the media form's own.
     uint16_t hardwareFormat;
 
     bool IsChroma() const { return kind >= EPlaneKind::FirstChroma; }
@@ -106,9 +107,6 @@ struct SPlaneChoice {
     bool samplesNv12AsOne = false; // generation 7.5 can
     bool keepsThreePlanes = false; // the media form of 4:2:0 has one plane otherwise
 };
-
-inline constexpr uint16_t kPlanar420HardwareFormat = 421;
-inline constexpr uint16_t kBytesHardwareFormat = 326;
 
 // The planes of a format as plain surfaces, and in the media form. Empty for a format that has no
 // such form.

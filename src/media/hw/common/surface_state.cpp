@@ -1,5 +1,6 @@
 #include "media/hw/common/surface_state.h"
 
+#include "commands/hardware_formats.h"
 #include "commands/vorn6_indirect_state.h"
 #include "commands/vorn7_indirect_state.h"
 #include "media/hw/common/surface_format.h"
@@ -105,7 +106,7 @@ SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& 
 }
 
 SurfaceState EncodeBufferState(uint32_t generation, uint32_t size, uint32_t memoryControl) {
-    return EncodeBufferState(generation, kBytesHardwareFormat, size, 1, memoryControl);
+    return EncodeBufferState(generation, V6HDL::HardwareFormat::kL8Unorm, size, 1, memoryControl);
 }
 
 // The number of the last element is spread over width, height and depth.

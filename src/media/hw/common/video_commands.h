@@ -12,8 +12,9 @@
 
 namespace Media {
 
-// How commands are written for an adapter. A new dialect is that of the decoders; other users
-// change what differs.
+// In which form an adapter takes the commands of the video engine: how long they are, and how they
+// tell addresses. The constructor chooses the form that decoders use; encoders and others change
+// what differs for them.
 struct SVideoDialect {
     SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps);
 

@@ -1,5 +1,6 @@
-// The road to the media pipeline for a video processor's hardware context and for a kernel device,
-// on generations 5.75 to 7.5. It owns a state heap, binding tables and sampler tables. A pass is
+// Runs kernels on the media pipeline, for a video processor's hardware context and for a kernel
+// device, on generations 5.75 to 7.5. It owns a state heap, binding tables and sampler tables. A
+// pass is
 //
 //   hw.AssignMediaState();                 // also empties tables, palettes and keys
 //   table = hw.AllocBindingTable();        hw.BindSurface(surface, request, table, 0);

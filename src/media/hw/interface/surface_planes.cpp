@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/hardware_formats.h"
 #include "dovr3d/base/rounding.h"
 #include "media/hw/common/sampler_tables.h"
 #include "media/os/media_device.h"
@@ -151,7 +152,7 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
             if (!origin)
                 return {};
             state.origin = *origin;
-            if (layout.hardwareFormat == kPlanar420HardwareFormat)
+            if (layout.hardwareFormat == V6HDL::HardwareFormat::kPlanar420)
                 state.chromaRow = surface.height;
         }
         planes.planes[planes.count++] = {state, layout.kind, place.offset};

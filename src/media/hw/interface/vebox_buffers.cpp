@@ -15,7 +15,8 @@ using V6HDL::RunVebox;
 
 enum ETable : uint32_t { kDndiTable, kEnhancementTable, kGamutTable, kVertexTable };
 
-// The tuning of the gamut and its vertices are not known here: both tables are zeros.
+// Two tables by which the engine fits colours into another gamut. We don't have the hardware's
+// numbers for them: but for the one flag both are zeros.
 struct GamutState : V6HDL::Record<48> {
     static constexpr V6HDL::Flag kIsAdvanced{35, 30};
 };

@@ -1,5 +1,6 @@
-// Composes the blts of the sub-device and of DXVA-HD where there is no hardware context: the video
-// goes through the denoiser and deinterlacer, then one linked kernel draws all layers.
+// Renders the blts of DXVA-HD and of the video-processing sub-device where the processor gets no
+// MediaHwContext: adapter or user may be against that. The video goes through the denoiser and
+// deinterlacer, then one linked kernel draws all layers.
 //
 // It owns the kernel library, the state heap and the last three batches of media objects. States
 // are written anew for each blt, a batch only when no kept one has the same blocks.

@@ -1,5 +1,6 @@
 #include "media/vp/fmd/film_mode_passes.h"
 
+#include "commands/hardware_formats.h"
 #include "media/vp/process/pass_engine.h"
 
 namespace Media {
@@ -126,7 +127,7 @@ std::optional<uint32_t> VpFmd_RunStatisticsPass(
     VpPassState state(engine.GetCaps().generation);
     if (isPacked)
         state.constants[0].Set(kSourceOrder, *MediaHw_GetPlaneOrder(format));
-    constexpr SPlaneView kBytes = {kPlaneHardwareFormat, 4};
+    constexpr SPlaneView kBytes = {V6HDL::HardwareFormat::kI8Unorm, 4};
     VpBindingBlock surfaces(engine.GetDevice());
     surfaces.BindSource(kCurrentEntry, frames.current, isPacked ? GetPackedView(format) : kBytes);
     surfaces.BindSource(kPreviousEntry, frames.previous, isPacked ? GetPackedView(format) : kBytes);

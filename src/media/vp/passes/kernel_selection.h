@@ -13,8 +13,9 @@ namespace Media {
 struct SSelectionOptions {
     // The bilinear kernel writes NV12 itself, which saves a pass and gives a coarser result.
     bool scalesIntoNv12 = false;
-    // The deinterlacer's two frames must lie alike in memory, so it writes into no target that lies
-    // otherwise, or that shows the second.
+    // The deinterlacer doesn't write the target; a further pass does. It makes two frames that lie
+    // alike in memory, and the target can only stand in for the first: not if it shows the second,
+    // or has the picture in another place than the source.
     bool deinterlacesAside = false;
     // The deinterlacer only measures, and the pass behind it reads the same source.
     bool ignoresDeinterlacedFrame = false;

@@ -81,7 +81,8 @@ CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
         walk_.stretchScale = float(GetWidth(pass.source.rect)) / sampling.sourceSize.width;
 }
 
-// The first block may begin with its group of pixels, which lies before the block's position.
+// `phase` tells by how many pixels the block begins before `position`. Only the first block of a
+// row may do so.
 CObjectWalk::SSpan CObjectWalk::GetSpan(
     const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin, int32_t phase) {
     SSpan span;

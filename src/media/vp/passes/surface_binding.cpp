@@ -1,5 +1,6 @@
 #include "media/vp/passes/surface_binding.h"
 
+#include "commands/hardware_formats.h"
 #include "services/platform_descriptor.h"
 
 namespace Media {
@@ -9,7 +10,7 @@ namespace {
 using namespace RenderFlag;
 using enum EMediaFormat;
 
-constexpr SPlaneView kBytes = {kBytesHardwareFormat, 4};
+constexpr SPlaneView kBytes = {V6HDL::HardwareFormat::kL8Unorm, 4};
 constexpr SPlaneView kHistoryInMediaForm = {7};
 
 struct SViews {
@@ -141,7 +142,7 @@ private:
         if (pass_.Has(kMotionAdaptive))
             BindUpdated(kTableEntry, own_.motionHistory[0], kBytes);
         else
-            BindUpdated(kFastMotionEntry, own_.fastMotion, {kPlaneHardwareFormat, 4});
+            BindUpdated(kFastMotionEntry, own_.fastMotion, {V6HDL::HardwareFormat::kI8Unorm, 4});
     }
 
     // For a surface that the kernel reads and also writes: whoever reads it next must wait for

@@ -1,5 +1,6 @@
 #include "media/vp/process/format_helpers.h"
 
+#include "commands/hardware_formats.h"
 #include "services/platform_descriptor.h"
 
 namespace Media {
@@ -7,8 +8,6 @@ namespace Media {
 using enum EMediaFormat;
 
 namespace {
-
-constexpr uint32_t kTwoBytesHardwareFormat = 0x106;
 
 enum EMediaFormFormat : uint32_t {
     kPlanar420 = 4,
@@ -63,8 +62,8 @@ std::optional<uint32_t> VpGetPackedSurfaceFormat(EMediaFormat format) {
 
 std::optional<SPlaneValues> VpGetPlaneSurfaceFormats(EMediaFormat format) {
     if (IsPlanar(format)) {
-        return SPlaneValues{kPlaneHardwareFormat,
-            HasTwoPlanes(format) ? kTwoBytesHardwareFormat : kPlaneHardwareFormat};
+        using namespace V6HDL::HardwareFormat;
+        return SPlaneValues{kI8Unorm, HasTwoPlanes(format) ? kR8G8Unorm : kI8Unorm};
     }
     if (IsPackedYuv(format) || IsRgb32(format) || format == R5G6B5)
         return SPlaneValues{GetPlainFormat(format)};

@@ -19,8 +19,6 @@ struct SPlaneValues {
     uint32_t chroma = 0;
 };
 
-inline constexpr uint32_t kPlaneHardwareFormat = 0x145;
-
 constexpr bool IsPlanar(EMediaFormat format) {
     return HasTwoPlanes(format) || HasThreePlanes(format);
 }

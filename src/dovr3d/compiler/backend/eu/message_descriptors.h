@@ -117,7 +117,7 @@ struct SUrbMessage {
     uint32_t globalOffset = 0;
     // Whether the header has an offset for each object, which is added.
     bool hasObjectOffsets = false;
-    // Whether nobody will read the entry again. For reads alone.
+    // Has a read free the entry, because nobody will read it again.
     bool releasesEntry = false;
     // Whether the message is for two objects, whose vectors lie side by side in each register.
     bool isForTwoObjects = false;

@@ -126,7 +126,8 @@ void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
 
 // ---- Pointers
 
-// Blocks that the dispatch places lie behind all others.
+// Answers where a block of group memory begins. Blocks whose place is only known when the shader is
+// dispatched lie behind all those that the shader has placed itself.
 SLirOperand CDecomposer::FindGroupMemory(Builder b, uint32_t row, uint32_t block) const {
     const SShaderResourceDeclType& declared = info_.groupMemory.GetRecord(block);
     if (!declared.isPlacedAtDispatch)

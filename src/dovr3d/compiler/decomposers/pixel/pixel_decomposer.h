@@ -84,8 +84,8 @@ private:
     // ---- Inputs (pixel_prologue.cpp)
 
     void EmitPrologue(const CLirBuilder& b) override;
-    // The mode whose coordinates stand in for those of pixels that are not covered; None if no
-    // others do.
+    // Answers the mode whose coordinates PatchBarycentrics gives to pixels that are not covered;
+    // None where it has nothing to do.
     EInterpolationMode GetStandInMode(EInterpolationMode mode) const;
     void PatchBarycentrics(const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const;
     void SetUpInput(const CLirBuilder& b, uint32_t row, uint32_t reg, uint32_t component) const;

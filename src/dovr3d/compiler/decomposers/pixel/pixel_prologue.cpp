@@ -107,7 +107,8 @@ void CVorn6_0PixelShaderDecomposer::SetUpPosition(
 
 void CVorn6_0PixelShaderDecomposer::Interpolate(const CLirBuilder& b, uint32_t row,
     const SLirOperand& value, uint32_t reg, uint32_t component, EInterpolationMode mode) const {
-    // A register of set-up data has the planes of two components; each ends with its constant.
+    // How a component changes across the triangle is told by four numbers, of which the last is its
+    // constant part. A register has those of two components.
     constexpr uint32_t kPlaneSize = 4;
     if (mode <= EInterpolationMode::Constant) {
         b.Move(ECommonOpcode::REPLICATECOMPONENT, {value},

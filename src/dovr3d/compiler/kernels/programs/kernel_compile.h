@@ -1,4 +1,4 @@
-// The road from a finalised shader to the code of one kernel, which is the same in every stage.
+// The way from a finalised shader to the code of one kernel, which is the same in every stage.
 #pragma once
 
 #include <cstdint>

@@ -224,7 +224,8 @@ uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
     // Only with a header can a message tell the sampler which components not to answer.
     if (!hasHeader_)
         return kSuccess;
-    // Components that are answered close up only where values have two registers.
+    // Where each component takes two registers, the answer has no gaps for those that were left
+    // out. Where it takes one, each component keeps its place.
     const bool isPacked = options_.registerCount > 1;
     const uint32_t mask =
         channelMask_ & FindLiveComponents(*this, isPacked ? channelMask_ : kAllChannels,

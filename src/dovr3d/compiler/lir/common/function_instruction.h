@@ -80,7 +80,7 @@ public:
         return Is(ECommonOpcode::VFUNC_CALL) || Is(ECommonOpcode::VFUNC_CALL_2);
     }
     bool IsVirtualFunctionBody() const override { return Is(ECommonOpcode::VFUNC_BODY); }
-    // A VFUNC_RET writes a register for itself alone: its distance.
+    // A VFUNC_RET may load the distance of its jump into a register, which nobody else reads.
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     // Names the functions that a VFUNC_CALL may reach. Their array stays the caller's.
     uint32_t SetCallTarget(const SCallTargets& targets) override;

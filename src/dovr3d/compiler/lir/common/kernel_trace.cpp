@@ -54,7 +54,7 @@ void CompleteRecord(CNativeEmitter& emitter, const STraceRegisters& registers) {
 
     emitter.Emit(
         EUOpcode::Shl, RunAlways(8), address, address.In(kFirstElement), Immediate(kElementsShift));
-    // The numbers 0 to 7 are unpacked as words: doublewords would get only some of them.
+    // The hardware unpacks such a vector into words.
     const SNativeOperand elements = scratch.As(EUType::UW);
     emitter.Move(RunAlways(8), elements, Immediate(kZeroToSeven, EUType::V));
     emitter.Emit(EUOpcode::Add, RunAlways(8), address, address, elements);

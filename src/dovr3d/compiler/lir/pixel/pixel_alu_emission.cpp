@@ -97,8 +97,8 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
 void CPixelAluEmission::ComputeLinearFog() {
     SNativeOperand slope = GetFogConstant(5);
     slope.isNegated = true;
-    // An addition of 0 brings the fog's end into the accumulator: only immediates are known to be
-    // moved there for a "mac".
+    // The "mac" below adds to the accumulator, which this loads. An addition of 0 is known to serve
+    // for that; a plain move only where it moves an immediate.
     emitter_.Emit(EUOpcode::Add, emitter_.GetWhole(), CChannelEmitter::GetAccumulator(EUType::F),
         GetFogConstant(4), Immediate(0, EUType::F));
     emitter_.ForEachPart(true, [&](SExecution execution, uint32_t half) {

@@ -151,7 +151,7 @@ private:
     CChannelSerialRegisterScope& owner_;
     SShape shape_;
     uint32_t slot_;
-    // The slot for split halves, taken when first needed.
+    // The slot of the registers that UseAlternateSymbol asks for, taken with the first split.
     uint32_t alternateSlot_ = kNoRegister;
     uint8_t splitMask_ = 0; // bit row * 4 + column
     EAssignment assignment_ = EAssignment::None;

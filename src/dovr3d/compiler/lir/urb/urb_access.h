@@ -32,7 +32,7 @@ struct SUrbAccessOptions {
     // Whether the header has an offset for each object, which is added.
     bool hasObjectOffsets = false;
     bool endsThread = false;
-    // Whether nobody will read the entry again. For reads alone.
+    // Has a read free the entry, because nobody will read it again.
     bool releasesEntry = false;
     // For URB_WRITE_HWORD with eight channels: each value is a register of one object, not a vector
     // of both.

@@ -18,7 +18,7 @@ void CVectorPayloadWriter::Move(uint32_t channels, const SNativeOperand& source)
     const uint32_t element = vectorCount_ % perRegister_ * kComponents;
     const SNativeOperand place =
         emitter_.GetPayload(firstRegister_ + vectorCount_ / perRegister_, type_).Skip(element);
-    // The second vector of a register lies beyond the thread's own channels.
+    // Where a register has two vectors, the thread's channel mask covers only the first.
     const EMask mask = perRegister_ == 1 ? EMask::Own : EMask::All;
     emitter_.EmitVector(EUOpcode::Mov, {.channels = channels, .mask = mask}, place, source);
 }

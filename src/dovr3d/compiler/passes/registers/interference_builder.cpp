@@ -365,8 +365,9 @@ void CInterferenceBuilder::KeepSources(const CVorn4LIRInstruction& instruction) 
     }
     if (!instruction.ReadsUnwrittenChannel())
         return;
-    // The old contents come into the destination first. A source that is their register loses
-    // nothing by that.
+    // What the instruction doesn't write keeps its old contents, which are copied into the
+    // destination first. That would destroy a source in the same register, unless the source is the
+    // register that has the old contents.
     uint32_t exception = kNoRegister;
     const auto old = GetOldContents(instruction);
     if (!old.empty() && old[0].count && CountKeepingDestinations(instruction) == 1)

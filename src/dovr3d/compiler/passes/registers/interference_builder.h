@@ -43,8 +43,8 @@ public:
     // Notes which values the function has. Answers 2 also for a value whose registers do not follow
     // each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
-    // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
-    // wait for other channels are in nobody's way for nothing.
+    // Needs the liveness of the blocks. If that includes their dominator siblings, fewer values
+    // interfere: it then tells which ones channels keep that wait in another branch.
     uint32_t BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph);
 
     // How many instructions end the thread. A kernel without one would never end.

@@ -104,8 +104,8 @@ public:
     // Where a register of a value will lie: even, odd, or any of both.
     EAlignment GetAlignment(uint32_t reg) const;
 
-    // Notes that somebody reads or writes these registers as one value. Answers 2 when the graph
-    // doesn't have them or when they are known to be of the other kind.
+    // Notes that an instruction reads or writes these registers as one value. Answers 2 when the
+    // graph doesn't have them all, or knows one of them as a register of another kind.
     uint32_t RecordUse(ERegisterKind kind, uint32_t firstRegister, uint32_t count);
     // Gives each register its head, once all uses are known. Values that overlap become one.
     void LinkValues();

@@ -44,8 +44,9 @@ struct SResult {
     std::span<const uint32_t> old{};
 };
 
-// The move may keep components of the very register that it reads. Component x is then computed
-// once more, the others are what the producer kept.
+// The move writes some components of a register and may keep the others of an old value. That may
+// be the very value whose x the producer has computed. Then the new instruction computes that x,
+// too, and keeps what the producer had kept.
 std::optional<SResult> GetResult(
     const CVorn4CPALUInstruction& move, const CVorn4CPALUInstruction& producer) {
     SResult result = {.mask = move.Destination(0).GetEffectiveMask()};

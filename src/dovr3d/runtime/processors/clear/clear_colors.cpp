@@ -22,19 +22,19 @@ struct SUnsignedFormat {
 };
 
 constexpr SUnsignedFormat kUnsignedFormats[] = {
-    {R32G32B32A32Uint, R32G32B32A32Float, ESurfaceFormat{9}, {32, 32, 32, 32}},
-    {R32G32Uint, R32G32Float, ESurfaceFormat{24}, {32, 32}},
-    {R32Uint, R32Float, ESurfaceFormat{31}, {32}},
+    {R32G32B32A32Uint, R32G32B32A32Float, R32G32B32A32Snorm, {32, 32, 32, 32}},
+    {R32G32Uint, R32G32Float, R32G32Snorm, {32, 32}},
+    {R32Uint, R32Float, R32Snorm, {32}},
     {R32Uint, R11G11B10Float, R11G11B10Float, {11, 11, 10}},
     {R16G16B16A16Uint, R16G16B16A16Float, R16G16B16A16Snorm, {16, 16, 16, 16}},
     {R16G16Uint, R16G16Float, R16G16Snorm, {16, 16}},
-    {R16Uint, R16Float, ESurfaceFormat{65}, {16}},
+    {R16Uint, R16Float, R16Snorm, {16}},
     {R10G10B10A2Uint, R10G10B10A2Unorm, R10G10B10A2Unorm, {10, 10, 10, 2}},
     {R10G10B10A2Uint, R10G10B10A2Uint, R10G10B10A2Uint, {10, 10, 10, 2}},
     {R8G8B8A8Uint, R8G8B8A8Sint, R8G8B8A8Unorm, {8, 8, 8, 8}},
     {R8G8B8A8Uint, R8G8B8A8Snorm, R8G8B8A8Snorm, {8, 8, 8, 8}},
     {R8G8Uint, R8G8Sint, R8G8Snorm, {8, 8}},
-    {R8Uint, R8Sint, ESurfaceFormat{105}, {8}},
+    {R8Uint, R8Sint, R8Snorm, {8}},
     {R8Uint, A8Unorm, A8Unorm, {8}},
 };
 

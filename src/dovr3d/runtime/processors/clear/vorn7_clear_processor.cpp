@@ -112,8 +112,9 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     return result;
 }
 
-// A draw into several slices through the geometry stage would go past the control data, and leave
-// them as they were.
+// Whether each slice needs a draw of its own. One draw can reach several slices through the
+// geometry stage, but on some adapters such a draw doesn't update the control data of multisampled
+// surfaces, which would then be wrong.
 bool CVorn7ClearProcessor::MustClearSliceBySlice(const CSurfaceState& view) const {
     if (view.type != EResourceType::Surface2D || !view.resource)
         return false;

@@ -79,8 +79,8 @@ uint32_t CVorn6PrivateStateProcessor::ListWritten(
 
 void CVorn6PrivateStateProcessor::NoteHierarchicalDepthUse(
     SDepthLevelRecord& level, bool isClearValueValid) {
-    // Noted for good: should the batch be lost, a resolve that is left pending here is done for
-    // nothing.
+    // These notes stay even if the batch is lost. The worst that can come of them is a resolve for
+    // which there was no need.
     SDepthLevelState& state = level.state.EditForGood();
     // A fast clear has set its own clear value.
     if (!record_->pixelStage.clearsDepth &&

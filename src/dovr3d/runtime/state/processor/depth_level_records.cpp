@@ -7,7 +7,7 @@
 
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 
 namespace Dovr3D {

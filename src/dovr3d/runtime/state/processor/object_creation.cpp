@@ -8,7 +8,7 @@
 #include "dovr3d/runtime/resources/sampler_state.h"
 #include "dovr3d/runtime/resources/zeroed_buffer.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 #include "dovr3d/shaders/stream_output.h"
 #include "services/adapter_flag.h"

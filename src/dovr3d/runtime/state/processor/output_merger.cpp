@@ -1,7 +1,7 @@
 // What becomes of a shaded pixel: its samples, its tests, its blending.
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 #include "dovr3d/runtime/state/processor/number_conversions.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 #include "services/adapter_flag.h"
 

@@ -16,10 +16,9 @@ using V6HDL::BlendState;
 
 // Whether the format's channels are no whole bytes: a write to some of them reads the pixel first.
 bool HasPackedChannels(ESurfaceFormat format) {
-    constexpr auto kFirstOf32Bits = ESurfaceFormat::R11G11B10Float,
-                   kLastOf32Bits = ESurfaceFormat{77};
-    return (format >= kFirstOf32Bits && format <= kLastOf32Bits) ||
-           (format >= ESurfaceFormat::B5G6R5Unorm && format <= ESurfaceFormat::R5G5SnormB6Unorm);
+    using enum ESurfaceFormat;
+    return (format >= R11G11B10Float && format <= R9G9B9E5Float) ||
+           (format >= B5G6R5Unorm && format <= R5G5SnormB6Unorm);
 }
 
 bool DiscardsByColorKey(const SStageState& stage) {

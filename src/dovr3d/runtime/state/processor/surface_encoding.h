@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "commands/indirect_state.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 #include "dovr3d/runtime/state/processor/view_queries.h"
 
 namespace Dovr3D {

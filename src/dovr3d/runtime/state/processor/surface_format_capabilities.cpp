@@ -4,8 +4,9 @@
 #include <bit>
 #include <iterator>
 
+#include "commands/hardware_formats.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 
 namespace Dovr3D {
 namespace {
@@ -48,9 +49,9 @@ SChannelMask GetChannels(ESurfaceFormat format) {
 } // namespace
 
 SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format) {
-    if (GetHardwareFormat(format) == kNoHardwareFormat)
-        return {};
     const SFormatDescription description = DescribeFormat(format);
+    if (description.hardwareFormat == V6HDL::HardwareFormat::kUnknown)
+        return {};
     return {
         .canRender = HasPlainTexels(description) || IsPlane(format),
         .isDepth = format == R32Float || format == R16Unorm || HasStencil(format),

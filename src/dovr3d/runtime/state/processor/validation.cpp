@@ -26,8 +26,8 @@ constexpr CChangeSet kStreamOutput =
     CChangeSet{
         EChange::GeometryShader, EChange::StreamOutputDeclaration, EChange::StreamOutputTargets};
 
-// Which changes have what derived anew. What only follows from other derived state is in
-// DeriveGroupMask and DeriveItemMask.
+// Each row names a piece of derived state and the changes after which it is derived anew. What only
+// follows from other derived state is in DeriveGroupMask and DeriveItemMask.
 constexpr SRule kRules[] = {
     {EDerive::VertexElements, kVertexPath},
     {EDerive::VertexBuffers, {EChange::VertexBuffers}},

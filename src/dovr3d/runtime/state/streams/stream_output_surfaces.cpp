@@ -7,7 +7,7 @@
 #include "dovr3d/compiler/kernels/programs/kernel_program.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
-#include "dovr3d/runtime/state/processor/surface_format_table.h"
+#include "dovr3d/runtime/state/processor/format_encoding.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 #include "dovr3d/runtime/state/streams/vorn6_state_stream.h"
 #include "dovr3d/shaders/stream_output.h"

@@ -6,10 +6,11 @@ namespace Dovr3D {
 
 class CShader;
 
-// Serves generation 7 on, where a kernel has the bodies behind each interface call. Each body may
-// stand there only once. So a call whose binding is known becomes the body itself, and calls that
-// choose among the same bodies share a subroutine. What is known of the instances' data becomes
-// immediates. Leaves the call graph up to date.
+// Prepares calls through an interface for the code generator of generation 7 on. Such a call
+// chooses among several functions while the shader runs. Their code stands right behind the call,
+// and only once in a kernel: so calls that choose among the same functions come to share one, in a
+// subroutine of its own. Where it is known now what is bound to the interface, the function itself
+// takes the call's place, and its data become immediates. Leaves the call graph up to date.
 uint32_t ResolveInterfaceCalls(CShader& shader);
 
 } // namespace Dovr3D

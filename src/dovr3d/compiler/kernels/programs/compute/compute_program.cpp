@@ -74,8 +74,8 @@ auto LayoutThreadIds(const SComputeShaderInfo& info, bool isPacked, CSymbolTable
     const uint32_t components = (info.threadIdMask | info.threadIdInGroupMask) & 0x7;
     const uint32_t planes = hasIndex + std::popcount(components);
     const uint32_t planeSize = symbols.rows.GetCount() * symbols.GetHalfCount();
-    // Eight numbers of a word each are half a register: planes without a partner come as
-    // doublewords.
+    // Packed numbers have 16 bits, so eight of them fill half a register, and two planes share one.
+    // A plane that finds no other to share with comes with 32 bits a number.
     uint32_t widePlanes = isPacked ? 0 : planes;
     if (isPacked && planeSize == 1)
         widePlanes = planes == 2 && hasIndex ? 2 : planes % 2;

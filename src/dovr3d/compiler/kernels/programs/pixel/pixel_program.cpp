@@ -103,8 +103,8 @@ uint32_t CVorn6PixelShaderKernelProgram::PatchSamplerComparison(
     const SPixelKernel& last = kernels_.back();
     const uint32_t size = std::min(last.offset + last.size, GetKernelBinary().GetSize());
     if (specialization.isValid && size) {
-        // Each patch begins with the code as it was: a comparison that has got its function cannot
-        // be told from the others any more.
+        // Patching gives a function to the comparisons that the compiler has left open. Afterwards
+        // they look like any other, so the next patch begins with the unpatched code again.
         uint8_t* const code = GetKernelBinary().GetLinearBuffer();
         const bool isFirstPatch = !unpatchedCode_.GetSize();
         if (!code || !unpatchedCode_.Resize(size))

@@ -66,7 +66,8 @@ public:
     bool WritesCoverage() const;
     // Whether the payload has one more value behind the source W.
     bool HasPayloadPerHalf() const;
-    // Answers for all kernels together: the stage is told once, whichever of them runs.
+    // Whether none of the kernels branches. The stage has one setting for all of them, whichever
+    // runs.
     bool IsSingleProgramFlow() const override;
     // `target` is the position among the shader's render targets.
     uint32_t GetRenderTargetBindingIndex(uint32_t target) const {

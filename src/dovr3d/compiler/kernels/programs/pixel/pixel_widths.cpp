@@ -152,8 +152,8 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
                              key_, decomposer)
                        : created;
         });
-    // The narrower kernel has come so far. This one may turn out too long or too full, but a pass
-    // that refuses it is mistaken.
+    // The same shader has come this far as a narrower kernel. Whether this one fits is asked below;
+    // a pass that refuses it is mistaken.
     assert(mustFinish || Succeeded(result) || result == kOutOfMemory);
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;

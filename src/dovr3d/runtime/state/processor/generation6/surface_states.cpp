@@ -1,6 +1,7 @@
 // Views in the surface states of generation 6.
 #include <bit>
 
+#include "commands/hardware_formats.h"
 #include "commands/vorn6_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/state/processor/generation6/vorn6_0_state_processor.h"
@@ -14,7 +15,7 @@ using Fields = V6HDL::Vorn6::SurfaceFields;
 using V6HDL::SurfaceState;
 
 void EncodeBuffer(const CBufferState& view, EDrawMode mode, SurfaceState& state) {
-    constexpr uint32_t kUntypedFormat = 511, kRowBytes = 16;
+    constexpr uint32_t kRowBytes = 16;
     uint32_t elementBytes = view.bitsPerElement / 8;
     uint32_t last = std::max(GetElementCount(view), 1u) - 1;
     const bool isRaw = mode == EDrawMode::Raw;
@@ -28,7 +29,7 @@ void EncodeBuffer(const CBufferState& view, EDrawMode mode, SurfaceState& state)
         const uint32_t stride =
             static_cast<const CStructuredBufferResource&>(*view.resource).stride;
         if (!isRaw) {
-            state.Set(SurfaceState::kFormat, kUntypedFormat);
+            state.Set(SurfaceState::kFormat, V6HDL::HardwareFormat::kRaw);
             elementBytes = stride;
         }
         last = static_cast<uint32_t>(uint64_t{last} * stride / kRowBytes);

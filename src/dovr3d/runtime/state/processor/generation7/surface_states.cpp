@@ -1,6 +1,7 @@
 // Views in the surface states of generation 7.
 #include <algorithm>
 
+#include "commands/hardware_formats.h"
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/auxiliary_record.h"
@@ -33,7 +34,7 @@ void EncodeBuffer(const CBufferState& view, ESurfaceFormat rawFormat, SurfaceSta
             elementBytes = rawBytes;
             type = V6HDL::ESurfaceType::Buffer;
         } else {
-            state.Set(SurfaceState::kFormat, Fields::kRawFormat);
+            state.Set(SurfaceState::kFormat, V6HDL::HardwareFormat::kRaw);
         }
     }
     state.Set(SurfaceState::kType, type);
@@ -124,7 +125,8 @@ void CVorn7StateProcessor::RefreshSurfaceState(
     for (uint32_t channel = 0; channel < 4; ++channel)
         state.Set(Fields::ClearColor(channel), auxiliary->fastClear->color >> channel & 1);
 
-    // The sampler knows the control data of samples, but not those of a fast clear.
+    // A texture can be read with the control data of its samples, but not with those of a fast
+    // clear, which only render targets understand.
     const CShader* geometry = record_->GetGeometryShader();
     const uint32_t bits = view.bitsPerElement;
     state.Set(Fields::kAuxiliaryEnable,

@@ -1,4 +1,4 @@
-// The hardware's numbers for the hardware layer's formats, and what it can do with each.
+// How commands name the hardware layer's formats, and what the hardware can do with each.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,9 @@
 
 namespace Dovr3D {
 
-// The number for formats that the hardware does not know.
-inline constexpr uint32_t kNoHardwareFormat = 255;
-
-uint32_t GetHardwareFormat(ESurfaceFormat format);
+inline uint32_t GetHardwareFormat(ESurfaceFormat format) {
+    return DescribeFormat(format).hardwareFormat;
+}
 // A target without alpha is written as its twin that has one.
 uint32_t GetHardwareTargetFormat(ESurfaceFormat format);
 
