@@ -24,7 +24,10 @@ void EndProcess() {
     isEnding = true;
 }
 
-CThreadCall::CThreadCall(DWORD process) : mayRun_((++threadCalls, process == processNumber)) {}
+// While the process ends, its one thread may still ask for calls. They are never made, nor are they
+// in the next process.
+CThreadCall::CThreadCall(DWORD process)
+    : mayRun_((++threadCalls, !isEnding && process == processNumber)) {}
 
 CThreadCall::~CThreadCall() {
     --threadCalls;
@@ -46,6 +49,9 @@ void NoteWaitForThread(const char* function) {
 }
 
 void ResetProcess() {
+    if (!isEnding)
+        return;
+    ++processNumber;
     isEnding = false;
 }
 

@@ -1,7 +1,7 @@
 // Builds new shaders on threads of a pool, away from the thread that draws.
 //
 // It owns a pool for each stage that is built so. Between Submit and Wait a shader belongs to the
-// pool, whose thread touches nothing else; Wait finishes the build on the caller's thread.
+// pool, whose thread changes nothing else; Wait finishes the build on the caller's thread.
 #pragma once
 
 #include <cstdint>

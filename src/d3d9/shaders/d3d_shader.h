@@ -1,8 +1,8 @@
 // A shader as the application gave it: the base of the front end's pixel and vertex shaders.
 //
 // It owns a copy of the tokens, its constant map and every compiled variant that it has got from
-// the state processor. A build touches nothing but the shader itself, so the pool's thread may run
-// it. A shader whose build fails is not usable and is never bound.
+// the state processor. On the pool's thread a build changes nothing but the shader itself. A shader
+// whose build has failed is not bound. Its use tries again if memory may have been the reason.
 #pragma once
 
 #include <array>

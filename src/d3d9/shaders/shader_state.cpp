@@ -168,7 +168,7 @@ bool CShaderState::SetPixelShader(void* handle) {
         currentPixelShader_ = fixedFunctionShader_;
         return true;
     }
-    // A translation that lacked memory gets another chance before the inputs are asked for.
+    // A build that lacked memory gets another chance before the inputs are asked for.
     currentPixelShader_->RebuildIfDirty();
     currentPixelShader_->BindToStateProcessor();
     return true;

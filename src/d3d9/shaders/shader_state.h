@@ -1,7 +1,7 @@
 // The shaders of one device and the application's constants for them.
 //
 // It owns every shader and every handle that it hands out, the fixed-function shader and the pool
-// on which pixel shaders are translated, and it knows which pixel shader is in use. Which vertex
+// on which pixel shaders are built, and it knows which pixel shader is in use. Which vertex
 // shader is bound, and what a change of shader means for the other state, it leaves to the context
 // and the vertex processor.
 #pragma once

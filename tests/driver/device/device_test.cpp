@@ -257,7 +257,7 @@ TEST_P(Device, DrawsAgainAfterADrawWithoutMemory) {
     EXPECT_EQ(Pixel(5, 5), 0xFF00FFFF);
 }
 
-TEST_P(Device, AProgramMayEndWhileItsShadersAreTranslated) {
+TEST_P(Device, AProgramMayEndWhileItsShadersAreBuilt) {
     DrawQuad();
     sim::EndProcess();
     UsePixelShader("ps_2_0\n mov oC0, c0");
