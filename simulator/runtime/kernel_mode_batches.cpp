@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstring>
 #include <deque>
+#include <optional>
 #include <set>
 
 #include "simulator/eu/refusal.h"
@@ -17,6 +18,10 @@ using eu::Refuse;
 constexpr uint32_t kFirstListSize = 256;
 constexpr uint32_t kVideoNode = 1;
 
+// Fills new command buffers. The binding tables at the end of a batch don't tell their length, and
+// entries that an earlier batch has left behind them would pass for theirs.
+constexpr int kUnwritten = 0xBE;
+
 // A command buffer or list that the driver fills. It gets new memory with every submission, so that
 // the sanitizers find a driver that keeps a pointer into the old memory.
 template <class Element>
@@ -24,9 +29,11 @@ struct SMovingBuffer {
     std::unique_ptr<Element[]> elements;
     uint32_t size = 0;
 
-    Element* Renew(uint32_t newSize, bool isCleared) {
+    Element* Renew(uint32_t newSize, std::optional<int> filling = {}) {
         size = newSize;
-        elements.reset(isCleared ? new Element[size]() : new Element[size]);
+        elements.reset(new Element[size]);
+        if (filling)
+            std::memset(static_cast<void*>(elements.get()), *filling, size * sizeof(Element));
         return elements.get();
     }
 
@@ -94,11 +101,11 @@ HRESULT CKernelMode::CreateContext(D3DDDICB_CREATECONTEXT* request) {
     context->node = request->NodeOrdinal;
     context->gpu = std::make_unique<CGpu>(adapterBlock.Generation(), statistics_, onListing);
     request->hContext = context.get();
-    request->pCommandBuffer = context->commands.Renew(firstCommandBufferSize / 4, false);
+    request->pCommandBuffer = context->commands.Renew(firstCommandBufferSize / 4, kUnwritten);
     request->CommandBufferSize = 4 * context->commands.size;
-    request->pAllocationList = context->allocations.Renew(kFirstListSize, true);
+    request->pAllocationList = context->allocations.Renew(kFirstListSize, 0);
     request->AllocationListSize = kFirstListSize;
-    request->pPatchLocationList = context->patches.Renew(kFirstListSize, false);
+    request->pPatchLocationList = context->patches.Renew(kFirstListSize);
     request->PatchLocationListSize = kFirstListSize;
     contexts_[request->hContext] = context;
     return S_OK;
@@ -132,10 +139,11 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
         request->NewAllocationListSize = context.allocations.size;
     if (!(flags & F::ResizePatchLocationList))
         request->NewPatchLocationListSize = context.patches.size;
-    request->pNewCommandBuffer = context.commands.Renew(request->NewCommandBufferSize / 4, false);
-    request->pNewAllocationList = context.allocations.Renew(request->NewAllocationListSize, true);
-    request->pNewPatchLocationList =
-        context.patches.Renew(request->NewPatchLocationListSize, false);
+    const bool isRead = execution != EExecution::Discarding;
+    request->pNewCommandBuffer = context.commands.Renew(
+        request->NewCommandBufferSize / 4, isRead ? std::optional(kUnwritten) : std::nullopt);
+    request->pNewAllocationList = context.allocations.Renew(request->NewAllocationListSize, 0);
+    request->pNewPatchLocationList = context.patches.Renew(request->NewPatchLocationListSize);
 
     GoOn();
     return S_OK;
