@@ -22,8 +22,8 @@ uint32_t CRegisterPlacement::Initialize(uint32_t registerCount) {
 }
 
 template <class Visit>
-void CRegisterPlacement::ForEachMeeting(
-    uint32_t head, uint32_t other, uint32_t otherStart, Visit visit) const {
+void CRegisterPlacement::ForEachMeeting(uint32_t head, uint32_t other, Visit visit) const {
+    const uint32_t otherStart = assignment_.GetElement(other);
     const uint32_t width = graph_.GetNode(head).width;
     const uint32_t otherWidth = graph_.GetNode(other).width;
     for (uint32_t i = 0; i < width; ++i) {
@@ -88,8 +88,8 @@ std::optional<uint32_t> CRegisterPlacement::FindStart(
 }
 
 void CRegisterPlacement::Place(uint32_t head, uint32_t start) {
+    CountMove(head, assignment_.GetElement(head), start);
     Assign(head, start);
-    CountPlace(head, start, 1);
 }
 
 void CRegisterPlacement::RemoveAll() {
@@ -146,30 +146,20 @@ bool CRegisterPlacement::Collides(uint32_t head, uint32_t neighbour) const {
     return false;
 }
 
-// Brings the tables of the value's neighbours up to date when it takes or leaves a place.
-void CRegisterPlacement::CountPlace(uint32_t head, uint32_t start, int32_t change) {
+// Brings the tables of the value's neighbours up to date when it goes from one place to another.
+void CRegisterPlacement::CountMove(uint32_t head, uint32_t oldStart, uint32_t newStart) {
     for (uint32_t i = 0; tableCount_ && i < graph_.GetNode(head).width; ++i) {
         graph_.ForEachNeighbour(head + i, [&](uint32_t reg) {
             const uint32_t neighbour = graph_.GetNode(reg).head;
-            const uint32_t met = start + i - (reg - neighbour);
-            if (met < mostRegisters_ && neighbour != head && tables_.GetElement(neighbour))
-                GetMeetings(neighbour)[met] += change;
+            if (neighbour == head || !tables_.GetElement(neighbour))
+                return;
+            uint32_t* const meetings = GetMeetings(neighbour);
+            const uint32_t distance = i - (reg - neighbour);
+            if (oldStart != kNotPlaced && oldStart + distance < mostRegisters_)
+                --meetings[oldStart + distance];
+            if (newStart + distance < mostRegisters_)
+                ++meetings[newStart + distance];
         });
-    }
-}
-
-// Brings the table of this neighbour alone up to date with all that the current attempt to make
-// room has changed.
-void CRegisterPlacement::CountAttempt(uint32_t neighbour, uint32_t head, int32_t change) {
-    uint32_t* const meetings = GetMeetings(neighbour);
-    const auto count = [&](uint32_t other, uint32_t start, int32_t itsChange) {
-        ForEachMeeting(neighbour, other, start, [&](uint32_t met) { meetings[met] += itsChange; });
-    };
-    count(head, assignment_.GetElement(head), change);
-    for (uint32_t i = 0; i < moveCount_; ++i) {
-        const SMove& move = moves_.GetElement(i);
-        count(move.head, move.oldStart, -change);
-        count(move.head, assignment_.GetElement(move.head), change);
     }
 }
 
@@ -185,19 +175,25 @@ bool CRegisterPlacement::AddTable(uint32_t head) {
     return true;
 }
 
-// Finds the neighbour another place, now that the value has its own.
+// Finds the neighbour another place, now that the value has its own. Most attempts fail at the
+// first neighbour, so the tables learn of the value's place only when it is final. That of this
+// neighbour has it for as long as the search takes.
 bool CRegisterPlacement::MoveAway(uint32_t neighbour, uint32_t head, const SSearch& search) {
-    if (tables_.GetElement(neighbour))
-        CountAttempt(neighbour, head, 1);
-    else if (!AddTable(neighbour))
+    const bool isNew = !tables_.GetElement(neighbour);
+    if (isNew && !AddTable(neighbour))
         return false;
-    const uint32_t* const meetings = GetMeetings(neighbour);
+    uint32_t* const meetings = GetMeetings(neighbour);
+    const auto countValue = [&](int32_t change) {
+        ForEachMeeting(neighbour, head, [&](uint32_t start) { meetings[start] += change; });
+    };
+    if (!isNew)
+        countValue(1);
     const auto place =
         FindStart(neighbour, search, [&](uint32_t start) { return meetings[start] != 0; });
-    CountAttempt(neighbour, head, -1);
+    countValue(-1);
     if (place) {
         moves_.GetElement(moveCount_++) = {neighbour, assignment_.GetElement(neighbour)};
-        Assign(neighbour, *place);
+        Place(neighbour, *place);
     }
     return place.has_value();
 }
@@ -236,16 +232,12 @@ std::optional<uint32_t> CRegisterPlacement::MakeRoom(
                       MoveAway(neighbour.head, head, {limit, bank, start + node.width});
         }
         if (hasRoom) {
-            CountPlace(head, start, 1);
-            for (const SMove& move : std::span(moves_.begin(), moveCount_)) {
-                CountPlace(move.head, move.oldStart, -1);
-                CountPlace(move.head, assignment_.GetElement(move.head), 1);
-            }
+            CountMove(head, kNotPlaced, start);
             return start;
         }
         while (moveCount_) {
             const SMove& move = moves_.GetElement(--moveCount_);
-            Assign(move.head, move.oldStart);
+            Place(move.head, move.oldStart);
         }
     }
     Assign(head, kNotPlaced);

@@ -65,7 +65,7 @@ private:
     template <class Visit>
     void ForEachMeeting(uint32_t head, Visit visit) const;
     template <class Visit>
-    void ForEachMeeting(uint32_t head, uint32_t other, uint32_t otherStart, Visit visit) const;
+    void ForEachMeeting(uint32_t head, uint32_t other, Visit visit) const;
     template <class IsBlocked>
     std::optional<uint32_t> FindStart(
         uint32_t head, const SSearch& search, IsBlocked isBlocked) const;
@@ -79,8 +79,7 @@ private:
     uint32_t* GetMeetings(uint32_t head) {
         return meetings_.begin() + size_t{tables_.GetElement(head) - 1} * mostRegisters_;
     }
-    void CountPlace(uint32_t head, uint32_t start, int32_t change);
-    void CountAttempt(uint32_t neighbour, uint32_t head, int32_t change);
+    void CountMove(uint32_t head, uint32_t oldStart, uint32_t newStart);
 
     const CVorn4LIRInterferenceGraph& graph_;
     const ERegisterFile file_;
