@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/simplify/copy_widening.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
@@ -21,7 +22,7 @@ public:
 
 private:
     void RecordReadWidths(const CVorn4LIRInstruction& instruction);
-    void PropagatePhiWidth(const CVorn4LIRInstruction& phi);
+    void PropagatePhiWidths(CVorn4LIRBasicBlock& block);
     uint32_t WidenCopies(CVorn4LIRBasicBlock& block);
     struct SGroup {
         uint32_t count = 0;
@@ -30,14 +31,25 @@ private:
     // Finds single copies, from the position on, that together copy what is read as a group.
     // Answers an empty group when one of them is missing.
     SGroup FindGroup(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
+    // Puts one copy in the place of the group that begins at the position, which goes behind it.
+    uint32_t WidenGroup(
+        CVorn4LIRBasicBlock& block, const SGroup& group, CVorn4LIRBasicBlock::CPosition& position);
 
     void Raise(uint32_t reg, uint32_t width);
 
+    // Calls visit(block, whether its copies may be widened) against the order of the code, in which
+    // widths go from results to sources: without loops they get all the way in one walk.
     template <class Visit>
-    void ForEachGraph(Visit visit) const {
+    void ForEachBlock(Visit visit) const {
         for (CVorn4KernelFunction* function : functions_) {
-            if (function)
-                visit(function->GetGraph(), function->IsMainProgram());
+            if (!function)
+                continue;
+            const CVorn4LIRControlFlowGraph& graph = function->GetGraph();
+            for (uint32_t i = graph.GetBlockCount(); i-- > 0;) {
+                CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+                visit(block, widening_ == ECopyWidening::All ||
+                                 (!function->IsMainProgram() && &block == graph.exit));
+            }
         }
     }
 
@@ -53,33 +65,21 @@ private:
 uint32_t CCopyWidening::Run(uint32_t registerCount) {
     if (registerCount && !widths_.Resize(registerCount))
         return kOutOfMemory;
-    ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
-        for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-            for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
-                RecordReadWidths(*instruction);
-        }
+    ForEachBlock([&](CVorn4LIRBasicBlock& block, bool) {
+        for (const CVorn4LIRInstruction* instruction : block.GetInstructions())
+            RecordReadWidths(*instruction);
     });
 
     uint32_t result = kSuccess;
     do {
         do {
             hasChanged_ = false;
-            ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
-                for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-                    for (const CVorn4LIRInstruction* phi : block->GetPhis())
-                        PropagatePhiWidth(*phi);
-                }
-            });
+            ForEachBlock([&](CVorn4LIRBasicBlock& block, bool) { PropagatePhiWidths(block); });
         } while (hasChanged_);
-        // A widened copy reads a group itself, so the copies that wrote its sources may be widened
-        // next.
-        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool isMainProgram) {
-            for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-                const bool isCandidate =
-                    widening_ == ECopyWidening::All || (!isMainProgram && block == graph.exit);
-                if (isCandidate && Succeeded(result))
-                    result = WidenCopies(*block);
-            }
+        ForEachBlock([&](CVorn4LIRBasicBlock& block, bool isCandidate) {
+            if (isCandidate && Succeeded(result))
+                result = WidenCopies(block);
+            PropagatePhiWidths(block);
         });
     } while (hasChanged_ && Succeeded(result));
     return hasFailed_ ? kOutOfMemory : result;
@@ -100,10 +100,12 @@ void CCopyWidening::RecordReadWidths(const CVorn4LIRInstruction& instruction) {
     }
 }
 
-void CCopyWidening::PropagatePhiWidth(const CVorn4LIRInstruction& phi) {
-    const uint32_t width = widths_.GetElement(phi.WrittenRegisters()[0]);
-    for (const uint32_t reg : phi.ReadRegisters())
-        Raise(reg, width);
+void CCopyWidening::PropagatePhiWidths(CVorn4LIRBasicBlock& block) {
+    for (const CVorn4LIRInstruction* phi : block.GetPhis()) {
+        const uint32_t width = widths_.GetElement(phi->WrittenRegisters()[0]);
+        for (const uint32_t reg : phi->ReadRegisters())
+            Raise(reg, width);
+    }
 }
 
 bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
@@ -145,26 +147,38 @@ CCopyWidening::SGroup CCopyWidening::FindGroup(
 }
 
 uint32_t CCopyWidening::WidenCopies(CVorn4LIRBasicBlock& block) {
-    auto position = block.GetInstructions().Begin();
-    while (position != block.GetInstructions().End()) {
-        const SGroup group = FindGroup(block, position);
-        if (!group.count) {
-            ++position;
-            continue;
+    CInstructionList& instructions = block.GetInstructions();
+    // A widened copy reads a group itself, so the copies that wrote its sources come next.
+    for (bool hasWidened = true; std::exchange(hasWidened, false);) {
+        for (auto position = instructions.Begin(); position != instructions.End();) {
+            const SGroup group = FindGroup(block, position);
+            if (!group.count) {
+                ++position;
+                continue;
+            }
+            const uint32_t result = WidenGroup(block, group, position);
+            if (!Succeeded(result))
+                return result;
+            hasWidened = true;
         }
-        const CVorn4LIRInstruction& first = **position;
-        const uint32_t source = first.SourceRegisters(0)[0];
-        CVorn4LIRInstruction* copy;
-        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register,
-            group.simdWidth, group.count, first.DestinationRegisters(0)[0], source, position, copy);
-        if (!Succeeded(result))
-            return result;
-        CopyPassState(first, *copy);
-        for (uint32_t i = 0; i < group.count; ++i) {
-            auto single = position++;
-            block.RemoveInstruction(single);
-            Raise(source + i, group.count);
-        }
+    }
+    return kSuccess;
+}
+
+uint32_t CCopyWidening::WidenGroup(
+    CVorn4LIRBasicBlock& block, const SGroup& group, CVorn4LIRBasicBlock::CPosition& position) {
+    const CVorn4LIRInstruction& first = **position;
+    const uint32_t source = first.SourceRegisters(0)[0];
+    CVorn4LIRInstruction* copy;
+    const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register, group.simdWidth,
+        group.count, first.DestinationRegisters(0)[0], source, position, copy);
+    if (!Succeeded(result))
+        return result;
+    CopyPassState(first, *copy);
+    for (uint32_t i = 0; i < group.count; ++i) {
+        auto single = position++;
+        block.RemoveInstruction(single);
+        Raise(source + i, group.count);
     }
     return kSuccess;
 }
