@@ -154,12 +154,15 @@ public:
         // Registers live on entry to a dominator sibling, if anybody has collected them.
         CLiveSet siblings;
         bool knowsSiblings = false;
-        // Registers of `in` and `flagsIn` that only the block's phis read: each is alive at the end
-        // of the predecessors that it comes from and not at the ends of the others.
-        CLiveSet phiSources;
+        // Registers of `in` and `flagsIn` that not only the block's phis read: these are alive at
+        // the end of each predecessor. What a phi reads is alive only where it comes from. Empty
+        // for a block without phis.
+        CLiveSet behindPhis;
+        CLiveSet flagsBehindPhis;
 
         void Clear() {
-            for (CLiveSet* set : {&in, &flagsIn, &out, &flagsOut, &siblings, &phiSources})
+            for (CLiveSet* set :
+                {&in, &flagsIn, &out, &flagsOut, &siblings, &behindPhis, &flagsBehindPhis})
                 set->Clear();
             knowsSiblings = false;
         }

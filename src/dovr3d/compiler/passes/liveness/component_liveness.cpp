@@ -25,7 +25,7 @@ public:
         if (waiting.GetSize() != count || !FindPlaces())
             return kOutOfMemory;
         const uint32_t registerCount = alive_.general.GetRegisters().GetSize();
-        if (!phiSources_.Resize(registerCount) || !siblings_.Resize(registerCount))
+        if (!siblings_.Resize(registerCount))
             return kOutOfMemory;
         waiting.SetAll();
         // Goes against the order of the code. A loop whose end learns something is finished before
@@ -108,13 +108,8 @@ private:
         const CBlock::SLiveness& next = successor.live;
         if (successor.GetPhis().IsEmpty())
             return alive_.general.AddWhole(next.in) && alive_.flags.AddWhole(next.flagsIn);
-        const auto addUnlessForPhis = [&](const CBlock::CLiveSet& from, CLiveComponents& to) {
-            return std::ranges::all_of(from, [&](uint32_t reg) {
-                return next.phiSources.IsSet(reg) || to.Add(reg, kAllChannels);
-            });
-        };
-        if (!addUnlessForPhis(next.in, alive_.general) ||
-            !addUnlessForPhis(next.flagsIn, alive_.flags))
+        if (!alive_.general.AddWhole(next.behindPhis) ||
+            !alive_.flags.AddWhole(next.flagsBehindPhis))
             return false;
         const auto& predecessors = successor.predecessors;
         const uint32_t predecessor = static_cast<uint32_t>(
@@ -164,19 +159,17 @@ private:
         for (CVorn4LIRInstruction* instruction : block.GetPhis())
             GetKind(AsPhi(instruction)).Remove(AsPhi(instruction).Result());
 
-        phiSources_.Clear();
+        uint32_t result = Store(alive_.general.GetRegisters(), block.live.behindPhis, isStable);
+        if (Succeeded(result))
+            result = Store(alive_.flags.GetRegisters(), block.live.flagsBehindPhis, isStable);
         for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             for (uint32_t i = 0; !phi.passState.isDead && i < phi.GetValueCount(); ++i) {
-                const uint32_t reg = phi.Value(i);
-                if (GetKind(phi).GetComponents(reg))
-                    continue;
-                phiSources_.SetBit(reg);
-                if (!phiSources_.IsSet(reg) || !GetKind(phi).Add(reg, kAllChannels))
+                if (!GetKind(phi).Add(phi.Value(i), kAllChannels))
                     return kOutOfMemory;
             }
         }
-        return Store(phiSources_, block.live.phiSources, isStable);
+        return result;
     }
 
     uint32_t CollectSiblings() {
@@ -227,9 +220,7 @@ private:
     CLivenessTransfer transfer_;
     // Where each block stands in the code, by its id.
     Ktl::CDynamicArray<uint32_t, CAllocator> places_;
-    // Sets that the visit of a block works on.
-    CRegisters phiSources_;
-    CRegisters siblings_;
+    CRegisters siblings_; // of the block that is visited
 };
 
 } // namespace
