@@ -75,7 +75,7 @@ public:
             return kInvalidRequest;
         registers_.SetLowerBound(first_);
         registers_.SetUpperBound(end_);
-        return promises_.Resize(registerCount_) && taken_.Resize(end_) &&
+        return promises_.Resize(registerCount_) && taken_.Resize(end_) && receivers_.Resize(end_) &&
                        readLater_.Resize(registerCount_)
                    ? kSuccess
                    : kOutOfMemory;
@@ -120,8 +120,8 @@ private:
         promises_.GetElement(reg) = {};
     }
     void BreakAllPromises() {
-        for (uint32_t reg = 0; reg < promises_.GetSize(); ++reg)
-            Break(reg);
+        for (const uint32_t place : taken_)
+            Break(receivers_.GetElement(place));
     }
 
     void Visit(CVorn4LIRInstruction& instruction) {
@@ -163,6 +163,7 @@ private:
                 promises_.GetElement(reg) = {
                     &message, slot.offset + element.index, first + i, element.isSaturated};
                 taken_.SetBit(first + i);
+                receivers_.GetElement(first + i) = reg;
             }
         }
     }
@@ -245,8 +246,9 @@ private:
     const uint32_t end_;
     const uint32_t registerCount_;
 
-    Ktl::CDynamicArray<SPromise, CAllocator> promises_; // by register
-    CRegisterSet taken_;                                // the places of messages that are promised
+    Ktl::CDynamicArray<SPromise, CAllocator> promises_;  // by register
+    CRegisterSet taken_;                                 // the places of messages that are promised
+    Ktl::CDynamicArray<uint32_t, CAllocator> receivers_; // by place: the register it is promised to
     // Registers that somebody needs behind the present instruction.
     Ktl::CScatteredBitSet<CAllocator> readLater_;
 };
