@@ -175,7 +175,11 @@ private:
                                   ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
             if (Succeeded(result)) {
                 channels_.Apply(source, *table_.GetInstruction(own));
-                result = phi.ChangeOperands(table_, [&] { phi.Value(predecessor) = own; });
+                // Thousands of values may meet in a phi: the others keep their entries.
+                phi.Value(predecessor) = own;
+                if (std::ranges::find(phi.ReadRegisters(), source) == phi.ReadRegisters().end())
+                    table_.RemoveUse(source, &phi);
+                result = table_.AddUse(own, &phi);
             }
             if (!Succeeded(result))
                 return result;
