@@ -41,8 +41,8 @@ public:
     bool operator==(std::default_sentinel_t) const { return bits_ == 0; }
 
 private:
-    // Steps to the next word with members. A word that has lost its last member is still among the
-    // used ones.
+    // Steps to the next word with members. One that lost its last member during the walk may still
+    // be among the used ones.
     void FindWord() {
         for (; usedWords_ != std::default_sentinel; ++usedWords_) {
             firstBit_ = *usedWords_ * kBitsPerWord;
@@ -90,8 +90,12 @@ public:
         return true;
     }
     void ClearBit(uint32_t bit) {
-        if (IsSet(bit))
-            bits_.ClearBit(bit);
+        if (!IsSet(bit))
+            return;
+        bits_.ClearBit(bit);
+        // A long walk leaves single members all over the range: their words must not pile up.
+        if (const uint32_t word = GetWordIndex(bit); !bits_.GetWords()[word])
+            usedWords_.ClearBit(word);
     }
     bool IsSet(uint32_t bit) const { return bits_.IsSet(bit); }
 
