@@ -1,11 +1,13 @@
-// From the tokens of a shader to its kernels: a short one, and some as long as the longest of
-// games. The columns tell each step's microseconds; "kernels" has the translators, the passes and
-// the emission of all widths.
+// From the tokens of a shader to its kernels: a short one, some as long as the longest of games,
+// and some with many more branches, at two lengths each, so that the growth shows. The columns tell
+// each step's microseconds; "kernels" has the translators, the passes and the emission of all
+// widths.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
 #include <string>
 
+#include "branching_shaders.h"
 #include "game_shaders.h"
 #include "support/shader_text/assemble.h"
 #include "token_compile.h"
@@ -43,8 +45,8 @@ void TokensToKernels(benchmark::State& state, const std::string& text) {
 }
 
 template <class Stage>
-void Register(const char* name, const std::string& text) {
-    benchmark::RegisterBenchmark(name, TokensToKernels<Stage>, text)
+void Register(const std::string& name, const std::string& text) {
+    benchmark::RegisterBenchmark(name.c_str(), TokensToKernels<Stage>, text)
         ->Arg(Dovr3D::kGeneration6)
         ->Arg(Dovr3D::kGeneration7)
         ->Unit(benchmark::kMicrosecond);
@@ -62,6 +64,13 @@ const bool kIsRegistered = [] {
     Register<SPixelStage>("very long", WriteByChance(8000, 16, 0, 4));
     Register<SVertexStage>("skin", WriteSkin(8));
     Register<SVertexStage>("long skin", WriteSkin(100));
+    for (const uint32_t count : {400, 1600}) {
+        using namespace branching_shaders;
+        const std::string number = std::to_string(count);
+        Register<SPixelStage>(number + " branches side by side", WriteSideBySide(count));
+        Register<SPixelStage>(number + " nested branches", WriteNested(count));
+        Register<SPixelStage>(number + " breaks", WriteBreaks(count));
+    }
     return true;
 }();
 
