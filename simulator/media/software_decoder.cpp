@@ -128,9 +128,9 @@ SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data, const Pre
         hasFailed_ |= self.shown->decode_error_flags != 0;
         av_frame_unref(self.shown);
     }
+    hasFoundDamage_ |= hasFailed_ || hasLoggedError;
     if (self.refusal)
         std::rethrow_exception(std::exchange(self.refusal, nullptr));
-    hasFoundDamage_ = hasLoggedError;
     return self.newest;
 }
 

@@ -46,8 +46,8 @@ public:
     void Restart();
     // Whether the decoder complained about the last picture.
     bool HasFailed() const { return hasFailed_; }
-    // Whether it complained about the last picture or wrote an error into its log.
-    bool HasFoundDamage() const { return hasFailed_ || hasFoundDamage_; }
+    // Whether it has ever complained about a picture or written an error into its log.
+    bool HasFoundDamage() const { return hasFoundDamage_; }
 
 private:
     struct SImplementation;

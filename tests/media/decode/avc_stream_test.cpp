@@ -256,6 +256,27 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
     }
 }
 
+TEST_P(AvcStream, DecodesSoundStreamsBehindDamagedOnes) {
+    constexpr size_t kHeaderBytes = 24; // the player reads slice headers, and these stay whole
+    for (const uint32_t seed : GetSeeds(10)) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        std::mt19937 random(seed);
+        Open();
+        const SAvcStream stream = EncodeAvcByChance(seed);
+        const std::vector<SAvcImage> expected = DecodePlainly(stream);
+        SClient client = OpenClient(expected[0]);
+        for (SAvcUnits units : stream) {
+            std::vector<uint8_t>& slice = units.back();
+            if (slice.size() > kHeaderBytes)
+                slice[kHeaderBytes + random() % (slice.size() - kHeaderBytes)] ^=
+                    1 + random() % 255;
+            Play(client, units);
+        }
+        DestroyDecodeDevice(client.decoder);
+        ASSERT_NO_FATAL_FAILURE(PlayAll(stream, expected, {}));
+    }
+}
+
 // A player that begins there also lists the frames that the jump has skipped, and nothing was ever
 // decoded to their surfaces.
 TEST_P(AvcStream, DecodesFromAnyKeyFrameOn) {
