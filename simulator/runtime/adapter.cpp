@@ -35,17 +35,20 @@ CAdapter::CAdapter(CKernelMode& kernel, SRuntimeVersion runtime, OpenAdapterFunc
     : kernel_(kernel), runtime_(runtime) {
     D3DDDIARG_OPENADAPTER arguments = {kernel.AdapterHandle(), runtime.interface, runtime.version,
         &CKernelMode::AdapterCallbacks(), &functions_, 0};
+    CKernelMode::BeginEntry();
     Check(open(&arguments), "OpenAdapter");
     handle_ = arguments.hAdapter;
     driverVersion_ = arguments.DriverVersion;
 }
 
 CAdapter::~CAdapter() {
+    CKernelMode::BeginEntry();
     functions_.pfnCloseAdapter(handle_);
 }
 
 HRESULT CAdapter::GetCaps(D3DDDICAPS_TYPE type, void* data, UINT size, const void* info) const {
     const D3DDDIARG_GETCAPS request = {type, info, data, size};
+    CKernelMode::BeginEntry();
     return functions_.pfnGetCaps(handle_, &request);
 }
 

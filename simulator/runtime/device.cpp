@@ -161,6 +161,7 @@ CDevice::CDevice(CAdapter& adapter) : kernel_(adapter.Kernel()) {
     arguments.Version = adapter.Runtime().version;
     arguments.pCallbacks = &CKernelMode::DeviceCallbacks();
     arguments.pDeviceFuncs = &functions_;
+    CKernelMode::BeginEntry();
     Check(adapter.Functions().pfnCreateDevice(adapter.Handle(), &arguments), "CreateDevice");
     handle_ = arguments.hDevice;
     try {

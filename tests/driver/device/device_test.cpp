@@ -2,6 +2,7 @@
 #include <xmmintrin.h>
 
 #include <cfenv>
+#include <future>
 
 #include "support/allocation_failures.h"
 #include "support/driver/driver_test.h"
@@ -45,6 +46,15 @@ TEST_P(DeviceCreation, NeedsItsArgumentsAndAGenerationWithAPipeline) {
 
     kernel.adapterBlock.SetValueAt(20, 7);
     EXPECT_EQ(TryCreate(sim::CAdapter(kernel)), E_FAIL);
+}
+
+TEST_P(DeviceCreation, TakesPlaceOnAThreadOfItsOwn) {
+    const auto create = [&] {
+        sim::CAdapter adapter(kernel);
+        sim::CDevice device(adapter);
+        return device.Call(&Funcs::pfnFlush);
+    };
+    EXPECT_EQ(std::async(std::launch::async, create).get(), S_OK);
 }
 
 TEST_P(DeviceCreation, LeavesNothingBehindWhicheverCallbackFails) {
