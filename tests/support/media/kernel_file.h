@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "media/hw/kernels/kernel_library.h"
+#include "media/hw/kernels/rule_tables.h"
 #include "support/media/media_test.h"
 
 inline constexpr uint32_t kComponentBytes = 32;
@@ -21,7 +22,7 @@ inline std::vector<uint8_t> MakeKernelFile(
     };
     for (uint16_t number = 0; number < CComponentTable::kKernelCount; ++number) {
         if (number == CComponentTable::kLinkTableKernel) {
-            Media::SLinkTableHeader header;
+            Media::SLinkTableHeader header{.numbering = Media::Component::kNumbering};
             for (const auto& link : links)
                 ++(link.IsExport() ? header.exportCount : header.importCount);
             append(header);

@@ -46,6 +46,7 @@ bool CComponentTable::LoadLinks(std::span<const uint8_t> table) {
     if (header.version != header.kVersion || header.exportCount != exportCount ||
         header.importCount != count - exportCount || exportCount > kSymbolCount)
         return false;
+    numbering_ = header.numbering;
 
     std::partial_sum(firstLink_.begin(), firstLink_.end(), firstLink_.begin());
     if (!links_.Allocate(firstLink_.back()))

@@ -31,7 +31,7 @@ struct SLinkTableHeader {
     static constexpr uint32_t kVersion = 0x10000;
 
     uint32_t version = kVersion;
-    uint32_t unused = 0;
+    uint32_t numbering = 0; // which driver's rules know the kernels by their numbers
     uint32_t importCount = 0;
     uint32_t exportCount = 0;
 };
@@ -46,6 +46,7 @@ public:
     // False for a file that is cut short or whose link table is wrong.
     bool Load(CHeapBlock file);
 
+    uint32_t GetNumbering() const { return numbering_; }
     // Null for a kernel without code.
     SMediaKernel* GetKernel(uint32_t number);
     std::span<const uint8_t> GetCode(uint32_t number) const;
@@ -59,6 +60,7 @@ private:
     bool LoadLinks(std::span<const uint8_t> table);
 
     CHeapBlock file_;
+    uint32_t numbering_ = 0;
     std::array<SMediaKernel, kKernelCount> kernels_;
     CHeapArray<MediaKernelLinkEntry> links_; // by kernel
     std::array<uint32_t, kKernelCount + 1> firstLink_{};

@@ -23,6 +23,7 @@ std::unique_ptr<MediaKernelLibrary> MediaKernelLibrary::Load(
         mode = EKernelLibraryMode::OneProcAmp;
     std::unique_ptr<MediaKernelLibrary> library(new MediaKernelLibrary(generation, mode));
     if (!library || !library->components_.Load(std::move(file)) ||
+        library->components_.GetNumbering() != Component::kNumbering ||
         !library->SetRules(GetKernelRules(mode)) || !library->cache_.Create())
         return nullptr;
     return library;

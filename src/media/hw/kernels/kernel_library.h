@@ -22,8 +22,8 @@ std::string_view GetKernelFileName(uint32_t generation);
 class MediaKernelLibrary : public CMediaObject {
 public:
     // Makes the library of a file that LoadKernelFile has unwrapped. From generation 6 on there is
-    // only one mode. Null for a broken file, a generation outside 5 to 7.5, and when memory ran
-    // out.
+    // only one mode. Null for a broken file, one whose kernels have other numbers, a generation
+    // outside 5 to 7.5, and when memory ran out.
     static std::unique_ptr<MediaKernelLibrary> Load(CHeapBlock file, uint32_t generation,
         EKernelLibraryMode mode = EKernelLibraryMode::OneProcAmp);
 

@@ -20,6 +20,7 @@ std::unique_ptr<MediaKernelLibrary> Load(const std::vector<uint8_t>& file, uint3
     return MediaKernelLibrary::Load(std::move(block), generation, mode);
 }
 
+constexpr uint32_t kLinkTable = 440 * 4 + 85 * kComponentBytes; // its place in a file
 constexpr MediaKernelLayer kTarget[] = {{EKernelLayerKind::Target, X8R8G8B8}};
 constexpr Link kCall[] = {{Component::kSetUp, 3, 0}, {200, 3, Link::kExport | 16}};
 
@@ -187,8 +188,14 @@ TEST(KernelLibrary, TheCodeHoldsFourConversions) {
     EXPECT_FALSE(library->GetKernel(layers));
 }
 
+// Whoever installs this driver leaves those of the last one where they are.
+TEST(KernelLibrary, RefusesFilesOfOtherDrivers) {
+    std::vector<uint8_t> file = MakeKernelFile();
+    file[kLinkTable + offsetof(SLinkTableHeader, numbering)] ^= 1;
+    EXPECT_FALSE(Load(file));
+}
+
 TEST(KernelLibrary, SurvivesBrokenFiles) {
-    constexpr uint32_t kLinkTable = 440 * 4 + 85 * kComponentBytes;
     std::mt19937 random(2);
     for (uint32_t round = 0; round < 200; ++round) {
         std::vector<uint8_t> file = MakeKernelFile(kCall);
