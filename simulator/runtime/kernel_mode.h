@@ -125,7 +125,7 @@ public:
     // Lets callbacks succeed again. Answers whether a call did fail.
     bool StopFailingCallbacks();
 
-    // Called before and after each entry that the runtime calls on this thread.
+    // Called before each entry that the runtime calls on this thread, and after each of a device's.
     static void BeginEntry();
     void EndEntry(HRESULT answer) const;
 
