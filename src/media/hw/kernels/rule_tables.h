@@ -18,8 +18,8 @@ namespace Media {
 // Fill shows the constants' background where no source is. That comes in the target's colour space,
 // so the last Convert must leave it alone.
 namespace Component {
-// Stands in the link table of a file whose kernels have these numbers. Other drivers leave files of
-// the same names: linked by these rules, their kernels could hang the GPU.
+// The second word of the link table, kernel 85, in a file whose kernels have these numbers. Other
+// drivers leave files of the same names: linked by these rules, their kernels could hang the GPU.
 inline constexpr uint32_t kNumbering = 0x6B736574; // "tesk"
 
 inline constexpr int16_t kSetUp = 1;
