@@ -138,6 +138,18 @@ TEST(PayloadPlacement, KeepsWhatWaitsApartFromOtherMessages) {
     EXPECT_THAT(kernel.GetMessages(), ElementsAre(15, 11, 7, 3, 17, 13, 9, 5, 1));
 }
 
+// Twelve messages fill all places. The one before them takes the places of others, whose values
+// then stay where they are.
+TEST(PayloadPlacement, BreaksAllPromisesWhenThePlacesRunOut) {
+    std::string values, messages;
+    for (uint32_t i = 0; i < 14; ++i) {
+        const std::string value = "r" + std::to_string(200 + i);
+        values += value + " = FADD r2, r4\n";
+        messages += "r" + std::to_string(20 + 4 * i) + " = SAMPLE " + value + ", r4\n";
+    }
+    EXPECT_THAT(CPlacedKernel(values + messages).GetWrittenPayload(), ElementsAre(3, 1));
+}
+
 TEST(PayloadPlacement, SaturatesColoursWhereTheyAreComputed) {
     struct SCase {
         const char* code;

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <random>
+
 #include "containers/release.h"
 
 namespace Dovr3D {
@@ -129,6 +132,61 @@ TEST(RegisterPlacement, LeavesAllWhereItIsWhenThereIsNoRoom) {
     for (uint32_t i = 1; i < 4; ++i)
         EXPECT_EQ(values.GetPlace(i), i);
     EXPECT_EQ(values.GetPlace(0), kNotPlaced);
+}
+
+// What earlier moves and failed attempts have left in the tables must not hide any room, nor show
+// some that isn't there: a placement that has seen nothing of them makes the same moves.
+TEST(RegisterPlacement, MakesRoomAsIfNothingHadMovedBefore) {
+    constexpr uint32_t kRegisters = 150;
+    constexpr uint32_t kLimit = 40;
+    std::mt19937 random(44);
+    uint32_t successes = 0, failures = 0;
+    for (uint32_t number = 0; number < 200; ++number) {
+        SCOPED_TRACE(number);
+        CVorn4LIRInterferenceGraph* graph;
+        ASSERT_EQ(CVorn4LIRInterferenceGraph::Create(
+                      {.renderCoreGeneration = kGeneration7}, kRegisters, graph),
+            kSuccess);
+        for (uint32_t head = 0, width; head + 4 <= kRegisters; head += width) {
+            width = 1 + random() % 4;
+            EXPECT_EQ(graph->RecordUse(ERegisterKind::General, head, width), kSuccess);
+        }
+        graph->LinkValues();
+        const uint32_t density = 15 + random() % 35;
+        for (uint32_t a = 0; a < kRegisters; ++a) {
+            for (uint32_t b = 0; b < a; ++b) {
+                if (random() % 100 < density)
+                    graph->AddInterference(a, b);
+            }
+        }
+
+        CRegisterPlacement::CRegisters pinned;
+        CRegisterList assignment, otherAssignment;
+        ASSERT_TRUE(pinned.Resize(kRegisters) && assignment.Resize(kRegisters) &&
+                    otherAssignment.Resize(kRegisters));
+        CRegisterPlacement placement(*graph, ERegisterFile::Single, assignment);
+        ASSERT_EQ(placement.Initialize(kLimit), kSuccess);
+        placement.RemoveAll();
+        for (uint32_t head = 0; head < kRegisters; ++head) {
+            if (!graph->IsHead(head))
+                continue;
+            if (const auto start = placement.FindRegister(head, {.limit = kLimit})) {
+                placement.Place(head, *start);
+                continue;
+            }
+            CRegisterPlacement other(*graph, ERegisterFile::Single, otherAssignment);
+            ASSERT_EQ(other.Initialize(kLimit), kSuccess);
+            std::ranges::copy(assignment, otherAssignment.begin());
+            const auto start = placement.MakeRoom(head, kLimit, pinned, false);
+            EXPECT_EQ(start, other.MakeRoom(head, kLimit, pinned, false));
+            EXPECT_TRUE(std::ranges::equal(assignment, otherAssignment));
+            ++(start ? successes : failures);
+        }
+        SafeRelease(graph);
+        ASSERT_FALSE(testing::Test::HasFailure());
+    }
+    EXPECT_GT(successes, 100u);
+    EXPECT_GT(failures, 100u);
 }
 
 } // namespace
