@@ -154,9 +154,9 @@ public:
         // Registers live on entry to a dominator sibling, if anybody has collected them.
         CLiveSet siblings;
         bool knowsSiblings = false;
-        // Registers of `in` and `flagsIn` that not only the block's phis read: these are alive at
-        // the end of each predecessor. What a phi reads is alive only where it comes from. Empty
-        // for a block without phis.
+        // What is alive behind the block's phis, without their results: it is alive at the end of
+        // each predecessor, too. What a phi reads is alive only where it comes from. Empty for a
+        // block without phis.
         CLiveSet behindPhis;
         CLiveSet flagsBehindPhis;
 

@@ -147,6 +147,43 @@ USEREG r38
     EXPECT_THAT(List(kernel.GetBlock(2).live.out), ElementsAre(32, 35, 36));
 }
 
+TEST(ComponentLiveness, KeepsTheFlagsOfPhisApart) {
+    const lir_text::CKernel kernel(R"(
+        f30 = UCMP_lt r1, r2
+        f31 = UCMP_lt r1, r3
+        if f30
+            f31 = UCMP_lt r2, r3
+        else
+            r20 = IADD r1, 1
+            USEREG r20
+        endif
+        if f31
+            USEREG r1
+        endif
+    )");
+    const CPassOrder passes(kernel);
+    ASSERT_EQ(passes.Prepare(), kSuccess);
+    ASSERT_EQ(passes.EnterSSA(), kSuccess);
+    ASSERT_EQ(passes.Refresh(), kSuccess);
+    EXPECT_EQ(kernel.Print(), R"(f32 = UCMP_lt r1, r2
+f33 = UCMP_lt r1, r3
+if f32
+  f34 = UCMP_lt r2, r3
+else
+  (r31) f35 = phi f33, f34
+  r36 = IADD r1, 1
+  USEREG r36
+  (r31) f37 = phi f35, f34
+endif
+if f37
+  USEREG r1
+endif
+)");
+    EXPECT_THAT(List(kernel.GetBlock(0).live.flagsOut), ElementsAre(33));
+    EXPECT_THAT(List(kernel.GetBlock(1).live.flagsOut), ElementsAre(34));
+    EXPECT_THAT(List(kernel.GetBlock(2).live.flagsOut), ElementsAre(35));
+}
+
 TEST(ComponentLiveness, CollectsWhatIsAliveInTheOtherParts) {
     const lir_text::CKernel kernel(R"(
         if f30
