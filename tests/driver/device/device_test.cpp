@@ -2,7 +2,7 @@
 #include <xmmintrin.h>
 
 #include <cfenv>
-#include <future>
+#include <thread>
 
 #include "support/allocation_failures.h"
 #include "support/driver/driver_test.h"
@@ -49,12 +49,11 @@ TEST_P(DeviceCreation, NeedsItsArgumentsAndAGenerationWithAPipeline) {
 }
 
 TEST_P(DeviceCreation, TakesPlaceOnAThreadOfItsOwn) {
-    const auto create = [&] {
+    std::thread([&] {
         sim::CAdapter adapter(kernel);
         sim::CDevice device(adapter);
-        return device.Call(&Funcs::pfnFlush);
-    };
-    EXPECT_EQ(std::async(std::launch::async, create).get(), S_OK);
+        EXPECT_EQ(device.Call(&Funcs::pfnFlush), S_OK);
+    }).join();
 }
 
 TEST_P(DeviceCreation, LeavesNothingBehindWhicheverCallbackFails) {
