@@ -158,8 +158,9 @@ public:
     uint32_t GetSize() const { return size_; }
     // Answers the words that hold the bits. In the last word, the bits past the end are clear.
     const uint32_t* GetWords() const { return words_; }
-    // Clears the 32 bits of one word, which the set must have.
+    // Clears the 32 bits of one word, or sets some of them. The set must have them.
     void ClearWord(uint32_t word) { words_[word] = 0; }
+    void SetInWord(uint32_t word, uint32_t bits) { words_[word] |= bits; }
 
     // The set bits.
     CSetBitIterator begin() const { return {words_, GetWordCount(size_)}; }

@@ -85,6 +85,8 @@ public:
     std::default_sentinel_t end() const { return {}; }
 
 private:
+    friend class CScatteredBitSet<Allocator>;
+
     bool Reserve(uint32_t count);
     SWord* GetEnd() const { return words_ + count_; }
     // The word that holds the bit, or the next one behind when all bits there are clear.
@@ -151,6 +153,22 @@ void CPackedBitSet<Allocator>::ClearFrom(uint32_t bit) {
     if (isShared)
         word->bits &= GetBitMask(bit) - 1;
     count_ = static_cast<uint32_t>(word - words_) + isShared;
+}
+
+// Word by word: these sets may have thousands of members, and each block of a shader adds some.
+template <class Allocator>
+bool CScatteredBitSet<Allocator>::SetBits(const CPackedBitSet<Allocator>& members) {
+    if (members.IsEmpty())
+        return true;
+    const auto& last = members.words_[members.count_ - 1];
+    const uint32_t size = last.index * kBitsPerWord + std::bit_width(last.bits);
+    if (GetSize() < size && !Resize(size))
+        return false;
+    for (uint32_t i = 0; i < members.count_; ++i) {
+        bits_.SetInWord(members.words_[i].index, members.words_[i].bits);
+        usedWords_.SetBit(members.words_[i].index);
+    }
+    return true;
 }
 
 } // namespace Ktl

@@ -60,6 +60,9 @@ private:
 };
 
 template <class Allocator>
+class CPackedBitSet;
+
+template <class Allocator>
 class CScatteredBitSet {
 public:
     CScatteredBitSet() = default;
@@ -89,6 +92,7 @@ public:
         }
         return true;
     }
+    [[nodiscard]] bool SetBits(const CPackedBitSet<Allocator>& members);
     void ClearBit(uint32_t bit) {
         if (!IsSet(bit))
             return;

@@ -97,6 +97,13 @@ TEST(PackedBitSet, HoldsWhatTheOtherSetHeld) {
         const std::vector<uint32_t> below(expected.begin(), expected.lower_bound(bit));
         ASSERT_THAT(List(cut), ElementsAreArray(below)) << i;
         ASSERT_EQ(cut.IsEmpty(), below.empty());
+        CScatteredBitSet more;
+        more.SetBit(bit);
+        ASSERT_TRUE(more.SetBits(packed));
+        expected.insert(bit);
+        ASSERT_THAT(List(more), ElementsAreArray(expected)) << i;
+        ASSERT_EQ(more.GetSize(), *expected.rbegin() + 1);
+        set.SetBit(bit);
     }
 }
 

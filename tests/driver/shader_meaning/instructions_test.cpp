@@ -310,6 +310,21 @@ TEST_P(Instructions, IndexInputsAmongSpilledValues) {
     ExpectMeaning(Frame("ps_3_0", before + "loop aL, i0;" + inside + "endloop;" + after));
 }
 
+// A value in memory makes room at one place, and the next place lacks a register all the same.
+TEST_P(Instructions, LackARegisterAtManyPlaces) {
+    constexpr int kTemporaries = 8;
+    std::string body;
+    const auto r = [](int i) { return " r" + std::to_string(i % kTemporaries); };
+    for (int i = 4; i < kTemporaries; ++i)
+        body += "mov" + r(i) + "," + r(i - 4) + ".yzwx;";
+    for (int i = 0; i < 500; ++i)
+        body += "cmp" + r(i) + "," + r(i + 1) + "," + r(i + 3) + ", c" +
+                std::to_string(24 + i % 200) + ";";
+    for (int i = 1; i < kTemporaries; ++i)
+        body += "add r0, r0," + r(i) + ";";
+    ExpectMeaning(Frame("ps_3_0", body));
+}
+
 TEST_P(Instructions, BranchLoopAndCall) {
     ExpectMeanings(kFlowControl);
 }

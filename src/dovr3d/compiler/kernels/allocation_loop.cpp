@@ -59,7 +59,7 @@ uint32_t CAllocationLoop::Run() {
         // A kernel that wants a rebuild is not spilled before that: a rebuild leaves out some
         // passes and may need no spilling.
         const bool maySpill = input_.mustFinish && !output_.mayRebuild;
-        if (allocation_.IsStuck() || (output_.needsRebuild && !maySpill))
+        if ((allocation_.IsStuck() && !IsSparing()) || (output_.needsRebuild && !maySpill))
             break;
         result = MakeRoom();
     }
@@ -147,6 +147,7 @@ uint32_t CAllocationLoop::AttemptBudgets() {
         .budget = std::min(RoundToStep(costs_.mostAlive), input_.registerCeiling),
         .flagCount = input_.secondClassRegisters,
         .reservedCount = flags_.reservedRegisters,
+        .sparedCount = IsSparing() ? kSparedRegisters : 0,
         .file = isWide ? ERegisterFile::Double : ERegisterFile::Single,
         .stage = input_.stage,
         .usesBanks = (flags_.passes & SKernelCompileFlags::kAssignRegisterBanks) &&

@@ -31,7 +31,11 @@ public:
 private:
     // After this many rounds the loop gives up. Spill code can need registers itself, and a kernel
     // that still finds no place for all its values never will.
-    static constexpr uint32_t kMostRounds = 16;
+    static constexpr uint32_t kMostRounds = 32;
+    // A kernel that needs hardly more registers than there are lacks only a few in each round, and
+    // then others. From this round on, every second one leaves some free, so that more is spilled.
+    static constexpr uint32_t kFirstSparingRound = 16;
+    static constexpr uint32_t kSparedRegisters = 16;
 
     uint32_t ResetClasses(uint32_t count);
     uint32_t FindLiveness(const SLivenessOptions& options);
@@ -43,6 +47,7 @@ private:
 
     std::span<CRegisterClass> GetClasses() const { return {classes_, registerCount_}; }
     uint32_t RoundToStep(uint32_t registers) const;
+    bool IsSparing() const { return round_ >= kFirstSparingRound && round_ % 2 == 0; }
     bool KnowsSiblings() const { return flags_.analyses & SKernelCompileFlags::kDominatorSiblings; }
 
     CVorn4KernelFunctionList& kernel_;

@@ -262,9 +262,9 @@ bool CAllocationAttempt::PlaceFlag(uint32_t head) {
 
 bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     CVorn4LIRInterferenceGraphNode& node = interference_.GetNode(head);
+    const uint32_t budget = options_.budget - std::min(options_.budget, options_.sparedCount);
     CRegisterPlacement::SSearch search = {
-        .limit = options_.budget - std::min(options_.budget, options_.reservedCount),
-        .firstStart = firstStart_};
+        .limit = budget - std::min(budget, options_.reservedCount), .firstStart = firstStart_};
     // Geometry kernels of generation 6 whose values take pairs of registers: values of a single
     // register begin at an even number there, like the pairs.
     const bool computesPairs =
@@ -279,7 +279,7 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     if (start) {
         placement_.Place(head, *start);
     } else if (canMakeRoom_) {
-        start = placement_.MakeRoom(head, options_.budget, fixed_, usesBanks_);
+        start = placement_.MakeRoom(head, budget, fixed_, usesBanks_);
         // The register file is full: trying to make room for each value that is left would take
         // long.
         canMakeRoom_ = start.has_value();

@@ -20,6 +20,8 @@ struct SAllocationOptions {
     uint32_t flagCount = 0;
     // Registers at the top of the budget that are kept for values that find no other place.
     uint32_t reservedCount = 0;
+    // Registers at the top of the budget that only the end of the thread gets.
+    uint32_t sparedCount = 0;
     ERegisterFile file = ERegisterFile::Single;
     EShaderStage stage{};
     // Places values in the banks that AssignRegisterBanks chose.

@@ -138,7 +138,7 @@ private:
     // ---- Registers. A value that leaves the loop occupies them all through it, but those that
     // only its computation needs become free.
 
-    int64_t EstimateLoad(const CVorn4LIRInstruction& instruction, const SLoopElement& loop) const {
+    int64_t EstimateLoad(const CVorn4LIRInstruction& instruction, const SLoopElement& loop) {
         int64_t load = 0;
         for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
             load += instruction.Destination(i).count;
@@ -154,11 +154,22 @@ private:
     // Whether anybody else needs the register in the loop or behind it. That the next pass of the
     // loop will read it here again does not count.
     bool IsNeededWithout(
-        const CVorn4LIRInstruction& instruction, uint32_t reg, const SLoopElement& loop) const {
-        return !table_.AllUses(reg, [&](const CVorn4LIRInstruction* reader) {
+        const CVorn4LIRInstruction& instruction, uint32_t reg, const SLoopElement& loop) {
+        const auto needsIt = [&](const CVorn4LIRInstruction* reader) {
             const CBlock* const block = reader->passState.block;
-            return reader == &instruction ||
-                   (block && block->forwardOrder < loop.firstBlock->forwardOrder);
+            return reader != &instruction &&
+                   !(block && block->forwardOrder < loop.firstBlock->forwardOrder);
+        };
+        // Thousands may read the register, those first that have left their loops. Whoever needed
+        // it the last time mostly still does.
+        const CVorn4LIRInstruction* const known = knownReaders_.GetElement(reg);
+        if (known && table_.IsUse(reg, known) && needsIt(known))
+            return true;
+        return !table_.AllUses(reg, [&](const CVorn4LIRInstruction* reader) {
+            if (!needsIt(reader))
+                return true;
+            (void)knownReaders_.SetElement(reg, reader); // Without memory, the next search is long.
+            return false;
         });
     }
 
@@ -227,6 +238,8 @@ private:
     // The registers that the instruction under test is to read in its new place, in the order of
     // its reads.
     Ktl::CDynamicArray<uint32_t, CAllocator> sources_;
+    // By register: one that needed it in or behind a loop.
+    Ktl::CDynamicArray<const CVorn4LIRInstruction*, CAllocator> knownReaders_;
 };
 
 } // namespace
