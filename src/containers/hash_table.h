@@ -100,7 +100,10 @@ public:
     };
 
     // Takes the prime size that fits the requested one. The buckets come with the first entry.
-    explicit CHashTable(uint32_t requestedSize) : bucketCount_(requestedSize) {}
+    explicit CHashTable(uint32_t requestedSize)
+        : CHashTable(CBucketCount(GetPrimeSize(requestedSize))) {}
+    // For tables with far more entries than the largest of those primes.
+    explicit CHashTable(CBucketCount count) : bucketCount_(count) {}
     ~CHashTable() override;
     CHashTable(const CHashTable&) = delete;
     CHashTable& operator=(const CHashTable&) = delete;

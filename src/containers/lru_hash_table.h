@@ -144,12 +144,12 @@ template <class Key, class Value, class Allocator>
 CLruHashTable<Key, Value, Allocator>::CLruHashTable(
     int32_t requestedSize, uint32_t capacity, bool isHashingOff)
     : isHashingOff_(isHashingOff), capacity_(std::max(capacity, 1u)),
-      bucketCount_(static_cast<uint32_t>(std::max(requestedSize, 0))) {
+      bucketCount_(GetPrimeSize(static_cast<uint32_t>(std::max(requestedSize, 0)))) {
     // Where memory is short a smaller cache still helps.
     while (!(sets_ = AllocateArray<CSet>(bucketCount_.Get()))) {
         if (bucketCount_.Get() == kPrimeSizes[0])
             return;
-        bucketCount_ = CBucketCount(bucketCount_.Get() - 1);
+        bucketCount_ = CBucketCount(GetPrimeSize(bucketCount_.Get() - 1));
     }
     while (!(items_ = AllocateArray<SItem>(uint64_t{bucketCount_.Get()} * capacity_))) {
         capacity_ /= 2;

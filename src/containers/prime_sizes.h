@@ -17,11 +17,11 @@ constexpr uint32_t GetPrimeSize(uint32_t requestedSize) {
     return size;
 }
 
-// A number of buckets, one of the primes, and the bucket that a hash falls into. That is found
-// without a division, which would cost more than the rest of a look-up.
+// A number of buckets and the bucket that a hash falls into. That is found without a division, which
+// would cost more than the rest of a look-up.
 class CBucketCount {
 public:
-    explicit constexpr CBucketCount(uint32_t requestedSize) : count_(GetPrimeSize(requestedSize)) {}
+    explicit constexpr CBucketCount(uint32_t count) : count_(count) {}
 
     constexpr uint32_t Get() const { return count_; }
 

@@ -66,7 +66,9 @@ TEST(HashTable, RoundsTheRequestedSizeDownToAPrime) {
         EXPECT_EQ(Ktl::GetPrimeSize(requested), size) << requested;
 
     std::mt19937 random(kBucketCount);
-    for (uint32_t size : Ktl::kPrimeSizes) {
+    std::vector<uint32_t> sizes(std::begin(Ktl::kPrimeSizes), std::end(Ktl::kPrimeSizes));
+    sizes.push_back(0x20001); // as tables without an upper limit have it
+    for (uint32_t size : sizes) {
         const Ktl::CBucketCount count(size);
         for (uint32_t hash : {0u, size - 1, size, 0xFFFFFFFFu / size * size, 0xFFFFFFFFu})
             EXPECT_EQ(count.GetBucket(hash), hash % size) << hash << " in " << size;

@@ -75,7 +75,8 @@ private:
 
     bool BuildIndex() {
         const uint32_t length = lengthServed_ * kIndexGrowth;
-        CIndex* const index = new CIndex(length);
+        // Instructions lie at multiples of a power of two, so the number of buckets is odd.
+        CIndex* const index = new CIndex(Ktl::CBucketCount(length + 1));
         if (!index)
             return false;
         for (CPosition position = readers_.Begin(); position != readers_.End(); ++position) {

@@ -81,8 +81,8 @@ public:
     using CNode = CVorn4LIRInterferenceGraphNode;
     using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
-    // The most registers that a graph can have. The longest shaders that Direct3D 9 allows need
-    // half as many.
+    // The most registers that a graph can have. Hardly a shader needs half as many, unless
+    // thousands of its values must be kept in memory: each access to them gets its own.
     static constexpr uint32_t kMostRegisters = 1 << 18;
 
     // Answers 2 for more than kMostRegisters.
