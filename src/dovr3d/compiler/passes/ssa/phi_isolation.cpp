@@ -7,6 +7,7 @@
 #include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "dovr3d/compiler/passes/ssa/value_channels.h"
@@ -176,10 +177,7 @@ private:
             if (Succeeded(result)) {
                 channels_.Apply(source, *table_.GetInstruction(own));
                 // Thousands of values may meet in a phi: the others keep their entries.
-                phi.Value(predecessor) = own;
-                if (std::ranges::find(phi.ReadRegisters(), source) == phi.ReadRegisters().end())
-                    table_.RemoveUse(source, &phi);
-                result = table_.AddUse(own, &phi);
+                result = ReplaceReads(phi, {&phi.Value(predecessor), 1}, {&own, 1}, table_);
             }
             if (!Succeeded(result))
                 return result;

@@ -108,6 +108,13 @@ endloop f31
 )");
 }
 
+void RefreshInSSA(const lir_text::CKernel& kernel) {
+    const CPassOrder passes(kernel);
+    ASSERT_EQ(passes.Prepare(), kSuccess);
+    ASSERT_EQ(passes.EnterSSA(), kSuccess);
+    ASSERT_EQ(passes.Refresh(), kSuccess);
+}
+
 // Each source of a phi is alive on its own way alone, unless the block reads it besides.
 TEST(ComponentLiveness, KeepsTheSourcesOfPhisApart) {
     const lir_text::CKernel kernel(R"(
@@ -124,10 +131,7 @@ TEST(ComponentLiveness, KeepsTheSourcesOfPhisApart) {
         USEREG r23
         USEREG r22
     )");
-    const CPassOrder passes(kernel);
-    ASSERT_EQ(passes.Prepare(), kSuccess);
-    ASSERT_EQ(passes.EnterSSA(), kSuccess);
-    ASSERT_EQ(passes.Refresh(), kSuccess);
+    ASSERT_NO_FATAL_FAILURE(RefreshInSSA(kernel));
     EXPECT_EQ(kernel.Print(), R"(f31 = UCMP_lt r1, r2
 r32 = IADD r1, 1
 if f31
@@ -161,10 +165,7 @@ TEST(ComponentLiveness, KeepsTheFlagsOfPhisApart) {
             USEREG r1
         endif
     )");
-    const CPassOrder passes(kernel);
-    ASSERT_EQ(passes.Prepare(), kSuccess);
-    ASSERT_EQ(passes.EnterSSA(), kSuccess);
-    ASSERT_EQ(passes.Refresh(), kSuccess);
+    ASSERT_NO_FATAL_FAILURE(RefreshInSSA(kernel));
     EXPECT_EQ(kernel.Print(), R"(f32 = UCMP_lt r1, r2
 f33 = UCMP_lt r1, r3
 if f32

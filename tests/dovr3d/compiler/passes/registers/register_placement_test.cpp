@@ -16,8 +16,7 @@ using testing::Optional;
 // Values of the widths given, one behind the other.
 class CPlacement {
 public:
-    explicit CPlacement(
-        std::initializer_list<uint32_t> widths, uint32_t generation = kGeneration7) {
+    explicit CPlacement(const std::vector<uint32_t>& widths, uint32_t generation = kGeneration7) {
         uint32_t count = 0;
         for (uint32_t width : widths)
             count += width;
@@ -40,6 +39,7 @@ public:
     CPlacement(const CPlacement&) = delete;
 
     CVorn4LIRInterferenceGraph* operator->() const { return graph_; }
+    CVorn4LIRInterferenceGraph& operator*() const { return *graph_; }
     void Interfere(uint32_t value, uint32_t other) {
         for (uint32_t i = 0; i < graph_->GetNode(heads[value]).width; ++i) {
             for (uint32_t k = 0; k < graph_->GetNode(heads[other]).width; ++k)
@@ -137,52 +137,40 @@ TEST(RegisterPlacement, LeavesAllWhereItIsWhenThereIsNoRoom) {
 // What earlier moves and failed attempts have left in the tables must not hide any room, nor show
 // some that isn't there: a placement that has seen nothing of them makes the same moves.
 TEST(RegisterPlacement, MakesRoomAsIfNothingHadMovedBefore) {
-    constexpr uint32_t kRegisters = 150;
     constexpr uint32_t kLimit = 40;
     std::mt19937 random(44);
     uint32_t successes = 0, failures = 0;
     for (uint32_t number = 0; number < 200; ++number) {
         SCOPED_TRACE(number);
-        CVorn4LIRInterferenceGraph* graph;
-        ASSERT_EQ(CVorn4LIRInterferenceGraph::Create(
-                      {.renderCoreGeneration = kGeneration7}, kRegisters, graph),
-            kSuccess);
-        for (uint32_t head = 0, width; head + 4 <= kRegisters; head += width) {
+        std::vector<uint32_t> widths(60);
+        for (uint32_t& width : widths)
             width = 1 + random() % 4;
-            EXPECT_EQ(graph->RecordUse(ERegisterKind::General, head, width), kSuccess);
-        }
-        graph->LinkValues();
+        CPlacement values(widths);
+        const uint32_t count = values->GetRegisterCount();
         const uint32_t density = 15 + random() % 35;
-        for (uint32_t a = 0; a < kRegisters; ++a) {
+        for (uint32_t a = 0; a < count; ++a) {
             for (uint32_t b = 0; b < a; ++b) {
                 if (random() % 100 < density)
-                    graph->AddInterference(a, b);
+                    values->AddInterference(a, b);
             }
         }
 
         CRegisterPlacement::CRegisters pinned;
-        CRegisterList assignment, otherAssignment;
-        ASSERT_TRUE(pinned.Resize(kRegisters) && assignment.Resize(kRegisters) &&
-                    otherAssignment.Resize(kRegisters));
-        CRegisterPlacement placement(*graph, ERegisterFile::Single, assignment);
-        ASSERT_EQ(placement.Initialize(kLimit), kSuccess);
-        placement.RemoveAll();
-        for (uint32_t head = 0; head < kRegisters; ++head) {
-            if (!graph->IsHead(head))
-                continue;
-            if (const auto start = placement.FindRegister(head, {.limit = kLimit})) {
-                placement.Place(head, *start);
+        CRegisterList otherAssignment;
+        ASSERT_TRUE(pinned.Resize(count) && otherAssignment.Resize(count));
+        for (const uint32_t head : values.heads) {
+            if (const auto start = values.placement->FindRegister(head, {.limit = kLimit})) {
+                values.placement->Place(head, *start);
                 continue;
             }
-            CRegisterPlacement other(*graph, ERegisterFile::Single, otherAssignment);
+            CRegisterPlacement other(*values, ERegisterFile::Single, otherAssignment);
             ASSERT_EQ(other.Initialize(kLimit), kSuccess);
-            std::ranges::copy(assignment, otherAssignment.begin());
-            const auto start = placement.MakeRoom(head, kLimit, pinned, false);
+            std::ranges::copy(values.assignment, otherAssignment.begin());
+            const auto start = values.placement->MakeRoom(head, kLimit, pinned, false);
             EXPECT_EQ(start, other.MakeRoom(head, kLimit, pinned, false));
-            EXPECT_TRUE(std::ranges::equal(assignment, otherAssignment));
+            EXPECT_TRUE(std::ranges::equal(values.assignment, otherAssignment));
             ++(start ? successes : failures);
         }
-        SafeRelease(graph);
         ASSERT_FALSE(testing::Test::HasFailure());
     }
     EXPECT_GT(successes, 100u);
